@@ -1,0 +1,28 @@
+// Conversions and roundings that are defined for every value.
+#pragma once
+
+#include <algorithm>
+#include <cstdint>
+#include <limits>
+
+#include "core/engine.h"
+
+namespace KAV_ENGINE {
+
+// Truncates towards zero; saturates, and gives 0 for not-a-number.
+constexpr int32_t toInt32(double value) {
+    if (value != value) return 0;
+    if (value >= 2147483647.0) return std::numeric_limits<int32_t>::max();
+    if (value <= -2147483648.0) return std::numeric_limits<int32_t>::min();
+    return static_cast<int32_t>(value);
+}
+
+constexpr uint8_t toByte(int32_t value) { return static_cast<uint8_t>(std::clamp<int32_t>(value, 0, 255)); }
+
+// `alignment` is a power of two.
+template <class T>
+constexpr T alignUp(T value, T alignment) {
+    return (value + alignment - 1) & ~(alignment - 1);
+}
+
+}  // namespace KAV_ENGINE
