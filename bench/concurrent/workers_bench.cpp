@@ -11,13 +11,14 @@ namespace {
 // A Pel and an executor with four workers each.
 class Workers {
   public:
-    Workers() : buffer_(new uint8_t[kSize]), pel(new Pel) {
+    explicit Workers(bool pinned = false) : buffer_(new uint8_t[kSize]), pel(new Pel) {
         construct_Env(&env_, buffer_.get(), kSize);
         construct_Pel(pel.get(), &env_);
         pel->params.numWorkers = 4;
         Pel_init(pel.get());
         construct_ParallelExecutor(&executor, &env_);
         executor.requestedWorkers = 4;
+        executor.pinWorkers = pinned;
         ParallelExecutor_init(&executor, 8, 64);
     }
     ~Workers() {
@@ -47,11 +48,12 @@ void PelExecute(benchmark::State& state) {
 }
 BENCHMARK(PelExecute)->Arg(1)->Arg(100000)->UseRealTime();
 
+// Pinned workers wait for their own processor when the machine is busy.
 void ForkAndJoin16Bands(benchmark::State& state) {
-    Workers workers;
+    Workers workers(state.range(0) != 0);
     for (auto _ : state) forBands(&workers.executor, Bands{160, 16}, [](Band) { return kOk; });
 }
-BENCHMARK(ForkAndJoin16Bands)->UseRealTime();
+BENCHMARK(ForkAndJoin16Bands)->ArgName("pinned")->Arg(0)->Arg(1)->UseRealTime();
 
 }  // namespace
 }  // namespace KAV_ENGINE
