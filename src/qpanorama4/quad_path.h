@@ -60,15 +60,27 @@ inline Rectangle rectangleOf(const int32_t* dstX, const int32_t* dstY) {
             advance(dstY[kBottomLeft], dstY[kTopLeft], -1) >> 12};
 }
 
+struct Position {
+    int32_t x, y;
+};
+
+// A point on one side of the quadrilateral, level with a row of the rectangle; `top` is the side's upper
+// corner.
+inline Position sidePosition(const Rectangle& to, const int32_t* srcX, const int32_t* srcY, Corner top,
+                             int32_t row) {
+    const auto between = [&](const int32_t* corners) {
+        const int64_t sum =
+            int64_t{corners[top + kBottomLeft]} * row + int64_t{corners[top]} * (to.height - row);
+        return static_cast<int32_t>(sum / to.height);
+    };
+    return {between(srcX), between(srcY)};
+}
+
 // The path of one row in Q12, worked out from the corners for each row anew.
 inline LinePath exactRowPath(const Rectangle& to, const int32_t* srcX, const int32_t* srcY, int32_t row) {
-    const auto between = [&](int32_t top, int32_t bottom) {
-        return static_cast<int32_t>((int64_t{bottom} * row + int64_t{top} * (to.height - row)) / to.height);
-    };
-    const int32_t x = between(srcX[kTopLeft], srcX[kBottomLeft]);
-    const int32_t y = between(srcY[kTopLeft], srcY[kBottomLeft]);
-    return {x, y, advance(between(srcX[kTopRight], srcX[kBottomRight]), x, -1) / to.width,
-            advance(between(srcY[kTopRight], srcY[kBottomRight]), y, -1) / to.width};
+    const Position start = sidePosition(to, srcX, srcY, kTopLeft, row);
+    const Position end = sidePosition(to, srcX, srcY, kTopRight, row);
+    return {start.x, start.y, advance(end.x, start.x, -1) / to.width, advance(end.y, start.y, -1) / to.width};
 }
 
 // One coordinate of the paths of two rows at a time, in Q15. All divisions are done at the start.
