@@ -1,6 +1,6 @@
-// Small separable Gaussians: the taps, the pass along rows and the pass across them. Between the passes, 8-bit
-// samples carry five fraction bits. Groups of eight columns may round otherwise than the rest of a row; which
-// form a sample gets follows from its column alone.
+// Small separable Gaussians: the taps, the pass along rows and the pass across them. Between the passes,
+// 8-bit samples carry five fraction bits. Groups of eight columns may round otherwise than the rest of a row;
+// which form a sample gets follows from its column alone.
 #pragma once
 
 #include <algorithm>
@@ -90,20 +90,18 @@ void gaussRow(uint16_t* __restrict out, const Sample* __restrict in, int32_t wid
 // the rest takes one exact sum (kExactTail) or seven rounded products.
 template <bool kExactTail>
 void gaussColumn(uint8_t* __restrict out, const uint16_t* const* rows, int32_t count, const GaussTaps& taps) {
-    const uint16_t *__restrict r0 = rows[0], *__restrict r1 = rows[1], *__restrict r2 = rows[2],
-                   *__restrict r3 = rows[3], *__restrict r4 = rows[4], *__restrict r5 = rows[5],
-                   *__restrict r6 = rows[6];
+    const uint16_t* __restrict r0 = rows[0], * __restrict r1 = rows[1], * __restrict r2 = rows[2], * __restrict r3 = rows[3], * __restrict r4 = rows[4], * __restrict r5 = rows[5], * __restrict r6 = rows[6];
     const int16_t t1 = static_cast<int16_t>(taps.at[1]), t2 = static_cast<int16_t>(taps.at[2]),
                   t3 = static_cast<int16_t>(taps.at[3]);
     // The centre can be 32768, which 16 bits do not hold: 1 minus it always fits.
     const int16_t rest = static_cast<int16_t>(32768 - taps.at[0]);
     int32_t x = 0;
     for (; x < (count & ~7); ++x) {
-        const int16_t sum = static_cast<int16_t>(
-            r3[x] + gauss::roundedProduct(static_cast<int16_t>(-r3[x]), rest) +
-            gauss::roundedProduct(static_cast<int16_t>(r2[x] + r4[x]), t1) +
-            gauss::roundedProduct(static_cast<int16_t>(r1[x] + r5[x]), t2) +
-            gauss::roundedProduct(static_cast<int16_t>(r0[x] + r6[x]), t3));
+        const int16_t sum =
+            static_cast<int16_t>(r3[x] + gauss::roundedProduct(static_cast<int16_t>(-r3[x]), rest) +
+                                 gauss::roundedProduct(static_cast<int16_t>(r2[x] + r4[x]), t1) +
+                                 gauss::roundedProduct(static_cast<int16_t>(r1[x] + r5[x]), t2) +
+                                 gauss::roundedProduct(static_cast<int16_t>(r0[x] + r6[x]), t3));
         out[x] = toByte((sum + 16) >> 5);
     }
     for (; x < count; ++x) {
@@ -122,9 +120,7 @@ void gaussColumn(uint8_t* __restrict out, const uint16_t* const* rows, int32_t c
 // The same for 16-bit samples: truncated terms in groups of eight, one rounded sum after them.
 inline void gaussColumn16(uint16_t* __restrict out, const uint16_t* const* rows, int32_t count,
                           const GaussTaps& taps) {
-    const uint16_t *__restrict r0 = rows[0], *__restrict r1 = rows[1], *__restrict r2 = rows[2],
-                   *__restrict r3 = rows[3], *__restrict r4 = rows[4], *__restrict r5 = rows[5],
-                   *__restrict r6 = rows[6];
+    const uint16_t* __restrict r0 = rows[0], * __restrict r1 = rows[1], * __restrict r2 = rows[2], * __restrict r3 = rows[3], * __restrict r4 = rows[4], * __restrict r5 = rows[5], * __restrict r6 = rows[6];
     const uint32_t t0 = taps.at[0], t1 = taps.at[1], t2 = taps.at[2], t3 = taps.at[3];
     int32_t x = 0;
     for (; x < (count & ~7); ++x) {

@@ -94,7 +94,7 @@ struct ImageProcBandArgs {
     const Image* src;
 };
 
-#define KAV_BAND_ARGS_SETTER(name)                                                           \
+#define KAV_BAND_ARGS_SETTER(name)                                                                  \
     Status ImageProc_##name(ImageProcBandArgs* args, ImageProc* proc, Image* dst, const Image* src) \
         KAV_SYMBOL(ImageProc_##name)
 
