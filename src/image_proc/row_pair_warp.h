@@ -95,8 +95,9 @@ class RowPairWarp {
     RowPairWarp(Writer& writer, const WarpSource& luma, const WarpSource& chroma, const double* matrix)
         : writer_(writer), luma_(luma), chroma_(chroma), m_(matrix) {}
 
-    // Produces `width` pixels of the destination rows y and y + 1 and of the chroma row between them.
-    void run(int32_t y, int32_t width) const {
+    // Produces `width` pixels of the destination rows y and y + 1 and of the chroma row between them. With
+    // `rows` 1 there is no row y + 1.
+    void run(int32_t y, int32_t width, int32_t rows = 2) const {
         double row0[3], row1[3];  // numerators and denominator at the next end of a chunk
         for (int32_t i = 0; i < 3; ++i) {
             row0[i] = m_[3 * i + 2] + m_[3 * i + 1] * y;
@@ -114,7 +115,7 @@ class RowPairWarp {
             const WarpPoint step[2] = {stepBetween(start[0], end[0], count),
                                        stepBetween(start[1], end[1], count)};
             const bool endsInside = end[0].isWithin(luma_, 7) && end[1].isWithin(luma_, 7);
-            for (int32_t row = 0; row < 2; ++row) {
+            for (int32_t row = 0; row < rows; ++row) {
                 const bool inside =
                     (startsInside && endsInside) ||
                     (start[row].isWithin(luma_, 15) && (start[row] + step[row] * count).isWithin(luma_, 15));
