@@ -166,9 +166,8 @@ Status blurPlane(ImageProc* proc, const Image& dst, const Image& src, const Kern
             auto* out = reinterpret_cast<Sample*>(rowOf(&dst, y));
             for (int32_t i = 0; i < values; i += kChunk) {
                 const int32_t count = std::min<int32_t>(kChunk, values - i);
-                weigh(sums, count, kernel, order, [&](int32_t j) {
-                    return &middle[std::clamp(y + j, 0, height - 1) * values + i];
-                });
+                weigh(sums, count, kernel, order,
+                      [&](int32_t j) { return &middle[std::clamp(y + j, 0, height - 1) * values + i]; });
                 store<Sample, kColumnShift>(out + i, sums, count);
             }
         }
