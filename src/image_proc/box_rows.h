@@ -39,17 +39,13 @@ void boxRow(uint8_t* __restrict out, int32_t count, const BoxSource& source, int
             for (int32_t r = 1; r < kFactor; ++r) sum = static_cast<uint16_t>(sum + rows[r][first + i]);
             sums[i] = sum;
         }
-        // Neighbours are added until one sum a result is left; each halving reads ahead of what it writes.
-        for (int32_t left = kFactor / 2; left >= 1; left /= 2) {
-            for (int32_t i = 0; i < n / kChannels * left; ++i) {
-                for (int32_t c = 0; c < kChannels; ++c) {
-                    sums[i * kChannels + c] = static_cast<uint16_t>(sums[2 * i * kChannels + c] +
-                                                                    sums[(2 * i + 1) * kChannels + c]);
-                }
+        for (int32_t i = 0; i < n / kChannels; ++i) {
+            for (int32_t c = 0; c < kChannels; ++c) {
+                const uint16_t* box = sums + i * kFactor * kChannels + c;
+                uint16_t sum = kHalf;
+                for (int32_t k = 0; k < kFactor; ++k) sum = static_cast<uint16_t>(sum + box[k * kChannels]);
+                out[begin * kChannels + i * kChannels + c] = static_cast<uint8_t>(sum >> kShift);
             }
-        }
-        for (int32_t i = 0; i < n; ++i) {
-            out[begin * kChannels + i] = static_cast<uint8_t>((sums[i] + kHalf) >> kShift);
         }
     }
     for (int32_t x = whole; x < count; ++x) {

@@ -13,7 +13,7 @@ namespace KAV_ENGINE {
 // A symmetric kernel in Q15: at[k] weighs each of the two samples at distance k. The whole kernel adds up to
 // 32768, the centre taking what rounding leaves.
 struct GaussTaps {
-    int32_t at[4];
+    uint16_t at[4];
 };
 
 // `count` is odd and at most 7. A tap is its weight plus `rounding`, truncated.
@@ -27,17 +27,37 @@ using Pair = std::conditional_t<sizeof(Sample) == 1, uint16_t, uint32_t>;
 
 // (pair * tap) with the row's fraction bits, truncated.
 template <class Sample>
-constexpr uint32_t truncatedTerm(Pair<Sample> pair, uint16_t tap) {
+constexpr uint16_t truncatedTerm(Pair<Sample> pair, uint16_t tap) {
     if constexpr (sizeof(Sample) == 1) {
-        return uint32_t{static_cast<uint16_t>(pair << 6)} * tap >> 16;  // the high half of a 16-bit product
+        // The high half of a 16-bit product, for which processors have an instruction.
+        return static_cast<uint16_t>(uint32_t{static_cast<uint16_t>(pair << 6)} * tap >> 16);
     } else {
-        return pair * tap >> 15;
+        return static_cast<uint16_t>(pair * tap >> 15);
     }
 }
 
 // a * b in Q15, rounded. The form is the one that compilers turn into a single 16-bit instruction.
 constexpr int16_t roundedProduct(int16_t a, int16_t b) {
     return static_cast<int16_t>(((int32_t{a} * b >> 14) + 1) >> 1);
+}
+
+template <class Sample>
+constexpr int32_t kRowShift = sizeof(Sample) == 1 ? 10 : 15;
+
+// Columns whose neighbours may lie beyond the row.
+template <int kRadius, int kChannels, class Sample>
+void filterEdge(uint16_t* out, const Sample* in, int32_t begin, int32_t end, int32_t width,
+                const GaussTaps& taps) {
+    for (int32_t x = begin; x < end; ++x) {
+        for (int32_t c = 0; c < kChannels; ++c) {
+            const auto at = [&](int32_t column) {
+                return uint32_t{in[std::clamp(column, 0, width - 1) * kChannels + c]};
+            };
+            uint32_t sum = at(x) * taps.at[0] + (1 << (kRowShift<Sample> - 1));
+            for (int32_t k = 1; k <= kRadius; ++k) sum += (at(x - k) + at(x + k)) * taps.at[k];
+            out[x * kChannels + c] = static_cast<uint16_t>(sum >> kRowShift<Sample>);
+        }
+    }
 }
 
 }  // namespace gauss
@@ -47,50 +67,39 @@ constexpr int16_t roundedProduct(int16_t a, int16_t b) {
 template <int kRadius, int kChannels, bool kTruncates, class Sample>
 void gaussRow(uint16_t* __restrict out, const Sample* __restrict in, int32_t width, const GaussTaps& taps) {
     using Pair = gauss::Pair<Sample>;
-    constexpr int32_t kShift = sizeof(Sample) == 1 ? 10 : 15;
-    uint16_t tap[kRadius + 1];
-    for (int32_t k = 0; k <= kRadius; ++k) tap[k] = static_cast<uint16_t>(taps.at[k]);
-
-    const auto filterEdge = [&](int32_t begin, int32_t end) {
-        for (int32_t x = begin; x < end; ++x) {
-            for (int32_t c = 0; c < kChannels; ++c) {
-                const auto at = [&](int32_t i) {
-                    return uint32_t{in[std::clamp(i, 0, width - 1) * kChannels + c]};
-                };
-                uint32_t sum = at(x) * tap[0] + (1u << (kShift - 1));
-                for (int32_t k = 1; k <= kRadius; ++k) sum += (at(x - k) + at(x + k)) * tap[k];
-                out[x * kChannels + c] = static_cast<uint16_t>(sum >> kShift);
-            }
-        }
-    };
-    const auto pair = [&](int32_t i, int32_t k) {
+    constexpr int32_t kShift = gauss::kRowShift<Sample>, kHalf = 1 << (kShift - 1);
+    const uint16_t t0 = taps.at[0], t1 = taps.at[1], t2 = taps.at[2], t3 = taps.at[3];
+    const auto pair = [in](int32_t i, int32_t k) {
         return static_cast<Pair>(in[i - k * kChannels] + in[i + k * kChannels]);
     };
-
-    const int32_t groups = width < 17 ? 4 : 4 + alignUp(width - 16, 8);  // up to here, from column 4
     const int32_t inner = std::max(4, width - kRadius);
-    filterEdge(0, std::min(4, width));
+    const int32_t groups = kTruncates && width >= 17 ? 4 + alignUp(width - 16, 8) : 4;  // from column 4
+
+    gauss::filterEdge<kRadius, kChannels>(out, in, 0, std::min(4, width), width, taps);
     int32_t i = 4 * kChannels;
-    if constexpr (kTruncates) {
-        for (; i < groups * kChannels; ++i) {
-            uint32_t sum = gauss::truncatedTerm<Sample>(in[i], tap[0]);
-            for (int32_t k = 1; k <= kRadius; ++k) sum += gauss::truncatedTerm<Sample>(pair(i, k), tap[k]);
-            out[i] = static_cast<uint16_t>(sum);
-        }
+    for (; i < groups * kChannels; ++i) {
+        uint16_t sum = gauss::truncatedTerm<Sample>(in[i], t0);
+        if constexpr (kRadius >= 1) sum += gauss::truncatedTerm<Sample>(pair(i, 1), t1);
+        if constexpr (kRadius >= 2) sum += gauss::truncatedTerm<Sample>(pair(i, 2), t2);
+        if constexpr (kRadius >= 3) sum += gauss::truncatedTerm<Sample>(pair(i, 3), t3);
+        out[i] = sum;
     }
     for (; i < inner * kChannels; ++i) {
-        uint32_t sum = uint32_t{in[i]} * tap[0] + (1u << (kShift - 1));
-        for (int32_t k = 1; k <= kRadius; ++k) sum += uint32_t{pair(i, k)} * tap[k];
+        uint32_t sum = uint32_t{in[i]} * t0 + kHalf;
+        if constexpr (kRadius >= 1) sum += uint32_t{pair(i, 1)} * t1;
+        if constexpr (kRadius >= 2) sum += uint32_t{pair(i, 2)} * t2;
+        if constexpr (kRadius >= 3) sum += uint32_t{pair(i, 3)} * t3;
         out[i] = static_cast<uint16_t>(sum >> kShift);
     }
-    filterEdge(inner, width);
+    gauss::filterEdge<kRadius, kChannels>(out, in, inner, width, width, taps);
 }
 
 // Combines seven filtered rows into one of `count` 8-bit samples. In groups of eight each product is rounded;
 // the rest takes one exact sum (kExactTail) or seven rounded products.
 template <bool kExactTail>
 void gaussColumn(uint8_t* __restrict out, const uint16_t* const* rows, int32_t count, const GaussTaps& taps) {
-    const uint16_t* __restrict r0 = rows[0], * __restrict r1 = rows[1], * __restrict r2 = rows[2], * __restrict r3 = rows[3], * __restrict r4 = rows[4], * __restrict r5 = rows[5], * __restrict r6 = rows[6];
+    const uint16_t *r0 = rows[0], *r1 = rows[1], *r2 = rows[2], *r3 = rows[3], *r4 = rows[4], *r5 = rows[5],
+                   *r6 = rows[6];
     const int16_t t1 = static_cast<int16_t>(taps.at[1]), t2 = static_cast<int16_t>(taps.at[2]),
                   t3 = static_cast<int16_t>(taps.at[3]);
     // The centre can be 32768, which 16 bits do not hold: 1 minus it always fits.
@@ -120,13 +129,14 @@ void gaussColumn(uint8_t* __restrict out, const uint16_t* const* rows, int32_t c
 // The same for 16-bit samples: truncated terms in groups of eight, one rounded sum after them.
 inline void gaussColumn16(uint16_t* __restrict out, const uint16_t* const* rows, int32_t count,
                           const GaussTaps& taps) {
-    const uint16_t* __restrict r0 = rows[0], * __restrict r1 = rows[1], * __restrict r2 = rows[2], * __restrict r3 = rows[3], * __restrict r4 = rows[4], * __restrict r5 = rows[5], * __restrict r6 = rows[6];
+    const uint16_t *r0 = rows[0], *r1 = rows[1], *r2 = rows[2], *r3 = rows[3], *r4 = rows[4], *r5 = rows[5],
+                   *r6 = rows[6];
     const uint32_t t0 = taps.at[0], t1 = taps.at[1], t2 = taps.at[2], t3 = taps.at[3];
     int32_t x = 0;
     for (; x < (count & ~7); ++x) {
-        out[x] = static_cast<uint16_t>((r3[x] * t0 >> 15) + (uint32_t{r2[x]} + r4[x]) * t1 / 32768 +
-                                       (uint32_t{r1[x]} + r5[x]) * t2 / 32768 +
-                                       (uint32_t{r0[x]} + r6[x]) * t3 / 32768);
+        out[x] = static_cast<uint16_t>((r3[x] * t0 >> 15) + ((uint32_t{r2[x]} + r4[x]) * t1 >> 15) +
+                                       ((uint32_t{r1[x]} + r5[x]) * t2 >> 15) +
+                                       ((uint32_t{r0[x]} + r6[x]) * t3 >> 15));
     }
     for (; x < count; ++x) {
         const uint32_t sum = r3[x] * t0 + (uint32_t{r2[x]} + r4[x]) * t1 + (uint32_t{r1[x]} + r5[x]) * t2 +
