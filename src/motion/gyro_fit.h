@@ -13,9 +13,10 @@ struct Mvec8Real;
 struct SoftGyro;
 struct SoftGyroFPList;
 
-// Refines `model` by the gyro's estimator. `level` is the list's pyramid level of w x h pixels.
-Status fitTrackedPoints(SoftGyro* gyro, Mvec8Real* model, SoftGyroFPList* list, MILsm* solver, int32_t level,
-                        int32_t w, int32_t h);
+// Refines `model` by the gyro's estimator, and marks the points that it kept. `lists` starts with the points
+// tracked on an image of w x h pixels; listCount counts it and the coarser levels behind it that may help.
+Status fitTrackedPoints(SoftGyro* gyro, Mvec8Real* model, SoftGyroFPList* lists, int32_t listCount,
+                        MILsm* solver, int32_t w, int32_t h);
 
 // Fits a model of another type to the inliers of the finest level; `out` is in frame pixels.
 Status SoftGyro_recalcMvec(SoftGyro* gyro, Mvec8Real* out, int32_t modelType) KAV_SYMBOL(SoftGyro_recalcMvec);

@@ -17,8 +17,8 @@ struct ParallelExecutor;
 Status SoftGyroUtil_shrinkImage(Image* dst, const Image* src, const int32_t rect[4], int32_t ratio,
                                 ParallelExecutor* executor) KAV_SYMBOL(SoftGyroUtil_shrinkImage);
 
-// Maps src to mean 128 and standard deviation 64; dst may be src. The statistics come back where mean and
-// stdDev are given; when both are given and neither is above 0, they are used instead of measured.
+// Maps src to mean 128 and standard deviation 64; dst may be src. The mean and the deviation that was used
+// (at least minStdDev) come back where asked for.
 Status SoftGyroUtil_normalizeImage(Image* dst, const Image* src, int32_t* mean, int32_t* stdDev,
                                    int32_t minStdDev, ParallelExecutor* executor)
     KAV_SYMBOL(SoftGyroUtil_normalizeImage);

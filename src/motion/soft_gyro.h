@@ -78,9 +78,12 @@ struct SoftGyro {
     // State.
     Heap2* heap;
     int32_t width, height;
+    int32_t source[4];  // the region, shrink ratio and number of pyramid levels in use
+    int32_t ratio;
+    int32_t levels;
     int32_t state;  // 0 constructed, 1 initialised, 2 base image set
     int32_t failureBits;
-    Image* basePyramid;  // levelCount images each; the owner may swap the two, then set a null base image
+    Image* basePyramid;  // one image for each level; the owner may swap the two, then set a null base image
     Image* currentPyramid;
     Image keptCoarsest;
     MILsm* solvers;
@@ -97,7 +100,6 @@ struct SoftGyro {
     Mvec8Real fullModel;
     int32_t brightnessMean, brightnessDeviation;
     int32_t brightnessTable[256];
-    int32_t regionChosen, ratioChosen;  // whether SoftGyro_init chose them, and may do so again
 };
 
 Status construct_SoftGyro(SoftGyro* gyro, Heap2* heap) KAV_SYMBOL(construct_SoftGyro);
