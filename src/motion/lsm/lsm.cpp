@@ -13,10 +13,7 @@ struct Erased;
 template <class Solver, class... Args, Status (*Function)(Solver*, Args...)>
 struct Erased<Function> {
     static Status call(void* solver, Args... args) { return Function(static_cast<Solver*>(solver), args...); }
-};
-template <class Solver, Status (*Function)(Solver*, const Solver*)>
-struct Erased<Function> {
-    static Status call(void* solver, const void* source) {
+    static Status copy(void* solver, const void* source) {
         return Function(static_cast<Solver*>(solver), static_cast<const Solver*>(source));
     }
 };
@@ -34,7 +31,7 @@ struct SolverKind {
         sizeof(Solver), {                                                                                \
             .construct = erased<construct_##Solver>, .destruct = erased<destruct_##Solver>,              \
             .init = erased<Solver##_init>, .clear = erased<Solver##_clear>,                              \
-            .changeImageNum = erased<Solver##_changeImageNum>, .copy = erased<Solver##_copy>,            \
+            .changeImageNum = erased<Solver##_changeImageNum>, .copy = Erased<Solver##_copy>::copy,      \
             .add = erased<Solver##_add>, .addF32 = erased<Solver##_addF32>,                              \
             .addReal = erased<Solver##_addReal>, .solve = erased<Solver##_solve>, __VA_ARGS__,           \
             .getFailureCode = erased<Solver##_getFailureCode>, .clearBlock = erased<Solver##_clearBlock> \
