@@ -78,8 +78,8 @@ struct VirtualCamera {
     Mvec8Real motion(Turn turn) const {
         constexpr double kRadians = M_PI / 180;
         Mvec8Real motion = {};
-        Mvec8Real_setRotationAngle(&motion, turn.yaw * kRadians, turn.pitch * kRadians, turn.roll * kRadians, width,
-                                   height, aov, 0);
+        Mvec8Real_setRotationAngle(&motion, turn.yaw * kRadians, turn.pitch * kRadians, turn.roll * kRadians,
+                                   width, height, aov, 0);
         return motion;
     }
 
