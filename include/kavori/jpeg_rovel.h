@@ -60,7 +60,7 @@ typedef struct kavori_JpegRovel_Callback {
     void (*destroyHandle)(void* userContext, void* handle);
     /* mode is "rb" or "wb"; returns 0 when the file is open */
     int32_t (*open)(void* userContext, const char* path, const char* mode, void* handle, int32_t reserved);
-    int32_t (*close)(void* userContext, void* handle); /* 0, or the file may be incomplete */
+    int32_t (*close)(void* userContext, void* handle); /* negative when written bytes were lost */
     /* both return the number of bytes moved */
     int32_t (*read)(void* userContext, void* buffer, int32_t count, void* handle);
     int32_t (*write)(void* userContext, const void* buffer, int32_t count, void* handle);

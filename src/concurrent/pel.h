@@ -95,7 +95,7 @@ constexpr int32_t kPelRanges = 256;
 struct Pel {
     PelParams params;
     Env* env;
-    uint32_t initialised;
+    AtomicInt32 initialised;
     PelParams activeParams;
     PelCommand commands[kPelCommands];
     PelCommand stopMarker;
@@ -109,15 +109,15 @@ struct Pel {
     AtomicInt32 nextWorkerIndex;
     int32_t freeCount;
     PelEvent nextId;
-    int32_t submittedCount;
-    int32_t dequeuedCount;
-    int32_t completedCount;
+    uint32_t submittedCount;
+    uint32_t dequeuedCount;
+    uint32_t completedCount;
     uint8_t cpuList[32];
     Lock eventLock;  // taken before queueLock
     Lock queueLock;
     Lock stealLock;
     Condition workAvailable;   // on queueLock
-    Condition eventCompleted;  // on eventLock
+    Condition eventCompleted;  // on eventLock; also tells waiting threads of new work
     Thread threads[kPelThreads];
     struct {
         pthread_t thread;

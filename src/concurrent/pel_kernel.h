@@ -61,31 +61,11 @@ template <auto Task>
 constexpr PelKernelDesc asTask = {runItems<Task>, {.task = runTaskInline<Task>}, kPelTask};
 
 // Waits until the commands have ended, however long they take.
-inline Status pelWait(Pel* pel, int32_t count, const PelEvent* events) {
-    Status status;
-    do {
-        status = Pel_waitForEvents(pel, count, events);
-    } while (status == kTimedOut);
-    return status;
-}
+Status pelWait(Pel* pel, int32_t count, const PelEvent* events);
 
 // Runs the items to the end and returns the OR of the kernels' results. Without a running Pel they run on the
 // calling thread.
-inline Status runKernel(Pel* pel, const PelKernelDesc* desc, void* arg, int32_t count) {
-    if (count == 0) return kOk;
-    if (!pel || !pel->initialised) return Pel_enqueueKernel(nullptr, desc, arg, count, 0, nullptr, nullptr);
-    PelEvent event;
-    Status status;
-    do {
-        status = Pel_enqueueKernel(pel, desc, arg, count, 0, nullptr, &event);
-    } while (status == kTimedOut);  // all command records were in use
-    if (status != kOk) return status;
-    status = pelWait(pel, 1, &event);
-    uint32_t result = 0;
-    status |= Pel_getEventInfo(pel, event, 0, &result);
-    status |= Pel_releaseEvent(pel, event);
-    return status | static_cast<Status>(result);
-}
+Status runKernel(Pel* pel, const PelKernelDesc* desc, void* arg, int32_t count);
 
 template <class Body>
 Status callBody(Body* body, int32_t index, PelWorkerContext*) {

@@ -58,6 +58,17 @@ inline int32_t planeCount(const ImageFormatLayout& layout) {
     return layout.planes[2].bytes ? 3 : layout.planes[1].bytes ? 2 : 1;
 }
 
+// How many units of 2^shift pixels hold this many pixels.
+constexpr int64_t unitsOver(int64_t pixels, int32_t shift) {
+    return (pixels + (1 << shift) - 1) >> shift;
+}
+
+// Of an image without gaps between its rows, for a known format and a size that is not negative.
+struct ImageSizes {
+    uint64_t pitch[3], rows[3], bytes[3], total;
+};
+ImageSizes imageSizes(int32_t width, int32_t height, ImageFormat format);
+
 // What Image_getSize can be asked for; other selectors repeat these.
 enum ImageSize : int32_t {
     kTotalBytes = 0,
@@ -102,9 +113,9 @@ int32_t Image_isBayer12Unpacked(ImageFormat format) KAV_SYMBOL(Image_isBayer12Un
 int32_t Image_isBayer16(ImageFormat format) KAV_SYMBOL(Image_isBayer16);
 int32_t Image_isBayerUnpacked(ImageFormat format) KAV_SYMBOL(Image_isBayerUnpacked);
 
-// The position of the nth `letter` in the order that ends the format's name ("YUYV" of YUV422_YUYV, "BGRA" of
-// BGRA8888): the channel's byte in a pixel or group, or the colour's place in a Bayer quad. -1 when it has
-// none.
+// The position of the nth `letter` in the channel order of a packed format's name ("YUYV" of YUV422_YUYV,
+// "BGRA" of BGRA8888): the channel's byte in a pixel or group, or the colour's place in a Bayer quad. -1 when
+// it has none.
 int32_t channel(ImageFormat format, char letter, int32_t nth = 0);
 
 // The byte positions of each channel. Any other format gives kUnsupported and leaves the outputs as they

@@ -42,15 +42,13 @@ struct JpegEnc {
     JpegHuffmanEnc huffman[4];  // DC luminance, DC chrominance, AC luminance, AC chrominance
     uint8_t zigzag[64];
     int32_t quantisation[2][64];
-    int32_t* divisors[2];
+    int32_t divisors[2][64];
     JpegBitOStream bits;
     int16_t predictors[3];
-    int16_t* dctConstants;
-    int16_t* coefficients;
-    int16_t* work;
-    uint8_t* luma[4];
-    uint8_t* cb;
-    uint8_t* cr;
+    int16_t coefficients[64];
+    uint8_t luma[4][64];  // the MCU's blocks: top left, top right, bottom left, bottom right
+    uint8_t cb[64];
+    uint8_t cr[64];
     JpegEncInput input;
     int32_t appSegments;  // fetched through the callback when the header is written
     int32_t appSegmentBytes;

@@ -73,6 +73,23 @@ struct ExifThumbnailInfo {
 // Bytes of one component; 0 for an unknown type.
 int32_t ExifDataType_componentSize(uint32_t type) KAV_SYMBOL(ExifDataType_componentSize);
 
+// Bytes that change their order between byte orders: a rational is two numbers.
+int32_t exifNumberSize(uint32_t type);
+
+constexpr int32_t exifLongValueBytes(uint32_t size) {
+    return size > 4 ? static_cast<int32_t>(size) : 0;
+}
+
+// Offset, from the TIFF header on, at which an IFD is written when the IFDs have these `ifdSize`s; of
+// kIfdCount, the first byte behind them all. An empty IFD takes no room, except for the 0th.
+constexpr int32_t exifIfdOffset(const int32_t sizes[kIfdCount], int32_t index) {
+    if (index == kIfd0) return 8;
+    int32_t offset = 14 + sizes[kIfd0];
+    for (int32_t i = 1; i < index; ++i) offset += sizes[i] > 0 ? sizes[i] + 6 : 0;
+    return offset;
+}
+constexpr int32_t kExifHeaderBytes = 8;  // the segment's length field and identifier, before the TIFF header
+
 Status construct_Exif(Exif* ifd, Env* env) KAV_SYMBOL(construct_Exif);
 Status destruct_Exif(Exif* ifd) KAV_SYMBOL(destruct_Exif);
 // Empties the object and gives it `capacity` free slots.

@@ -15,10 +15,7 @@ void makeTransposedZigzag(uint8_t zigzag[64]);
 // Reciprocals of the quantisation table that also take out the transform's own scale.
 void makeDivisors(int32_t divisors[64], const int32_t quantisation[64]);
 
-constexpr int32_t kDctConstants = 5 * 8;  // five vectors of eight lanes
-void fillDctConstants(int16_t constants[kDctConstants]);
-
-// `samples` are 64 bytes by rows.
+// `samples` are 64 bytes by rows; `constants` are not read.
 Status JpegEncFunc_forwardDCT_SIMD(int16_t* coefficients, const uint8_t* samples, const int32_t* divisors,
                                    const int16_t* constants) KAV_SYMBOL(JpegEncFunc_forwardDCT_SIMD);
 

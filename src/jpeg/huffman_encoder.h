@@ -8,14 +8,12 @@ namespace KAV_ENGINE {
 struct HuffmanCode {
     uint32_t code;   // right-aligned
     int32_t length;  // 0: the symbol has no code
-    uint32_t reserved[2];
 };
 
 struct JpegHuffmanEnc {
     HuffmanCode* codes;    // by symbol
     HuffmanCode** sorted;  // the used symbols by code length, then by value
     int32_t symbolCount;
-    int32_t* lengthCounts;
     Env* env;
 };
 
@@ -30,6 +28,10 @@ Status JpegHuffmanEnc_startChrominanceAC(JpegHuffmanEnc* table) KAV_SYMBOL(JpegH
 // As a DHT segment lists the table: 16 counts by code length, then the symbols in code order.
 Status JpegHuffmanEnc_getHuffmanTable(const JpegHuffmanEnc* table, uint8_t* bits, uint8_t* values)
     KAV_SYMBOL(JpegHuffmanEnc_getHuffmanTable);
+
+// Whether the tables can code the block: coefficients of 8-bit samples always have codes.
+bool hasHuffmanCodes(const JpegHuffmanEnc* dc, const JpegHuffmanEnc* ac, const int16_t* block,
+                     int16_t predictor);
 
 // `predictor` is the component's last DC value; `zigzag` gives the block index of each coefficient in coding
 // order.

@@ -3,6 +3,7 @@
 #pragma once
 
 #include <cstdint>
+#include <cstring>
 
 #include "core/engine.h"
 #include "core/status.h"
@@ -48,6 +49,12 @@ Status OStream_write64BE(OStream* stream, const void* value) KAV_SYMBOL(OStream_
 Status OStream_write16LE(OStream* stream, const void* value) KAV_SYMBOL(OStream_write16LE);
 Status OStream_write32LE(OStream* stream, const void* value) KAV_SYMBOL(OStream_write32LE);
 Status OStream_write64LE(OStream* stream, const void* value) KAV_SYMBOL(OStream_write64LE);
+
+// A heap copy of the name; null for a null name or without room.
+char* copyStreamName(Env* env, const char* name);
+inline bool hasStreamName(const char* held, const char* name) {
+    return held && name && std::strcmp(held, name) == 0;
+}
 
 // Reads the caller's bytes [start, end). A seek past the end stops there.
 struct IStreamMemory : IStream {
