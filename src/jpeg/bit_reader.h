@@ -11,23 +11,20 @@ namespace KAV_ENGINE {
 struct Env;
 struct IStream;
 
+// Every FF is taken as data and the byte behind it dropped, be it a stuffed 0 or the code of a marker.
 struct JpegBitIStream {
     IStream* stream;      // null while closed
     int64_t base;         // stream position of the window's first byte
-    int32_t bitCount;     // valid bits, at the bottom of `bits`; those above them are already consumed
+    int32_t bitCount;     // unread bits, at the bottom of `bits`; the consumed ones stay above them
     int32_t paddingBits;  // zero bits supplied since the data ended
     uint64_t bits;
-    int32_t next;  // the window byte to take in next; may stand one past `end` when a stuffed byte is skipped
-    int32_t end;
+    int32_t next, end;  // in the window; `next` may stand beyond `end`, by a dropped byte that is yet to come
     uint8_t* window;
     int32_t noSeek;  // 0: several readers share the stream, so seek it before every refill
     Env* env;
 };
 
 constexpr int32_t kBitWindow = 4096;
-
-// A fill leaves at least this many bits: enough for a Huffman code and the value after it.
-constexpr int32_t kFilledBits = 32;
 
 Status construct_JpegBitIStream(JpegBitIStream* reader, Env* env) KAV_SYMBOL(construct_JpegBitIStream);
 Status destruct_JpegBitIStream(JpegBitIStream* reader) KAV_SYMBOL(destruct_JpegBitIStream);
@@ -45,7 +42,7 @@ Status JpegBitIStream_setPos(JpegBitIStream* reader, uint64_t bitPosition) KAV_S
 Status JpegBitIStream_copy(JpegBitIStream* destination, const JpegBitIStream* source)
     KAV_SYMBOL(JpegBitIStream_copy);
 
-// Tops the bits up to kFilledBits or more. After the end of the data it supplies zero bits.
+// Tops the unread bits up to at least 32. After the end of the data it supplies zero bits.
 void fillBits(JpegBitIStream* reader);
 
 // Whether zero bits from beyond the end of the data have been consumed.

@@ -61,8 +61,8 @@ struct JpegScanHeader {
 struct JpegScanDec {
     JpegScanHeader header;
     JpegDec* decoder;
-    int32_t failsToRead;  // an invalid code or the end of the data was met
-    const JpegHuffmanDec* dcTable[3];
+    int32_t failsToRead;               // an invalid code or the end of the data was met
+    const JpegHuffmanDec* dcTable[3];  // as defined when the header was read
     const JpegHuffmanDec* acTable[3];
     int32_t coefLimit;  // leading zigzag coefficients that are kept
     int32_t restartInterval;
@@ -135,6 +135,7 @@ struct JpegDec {
     uint8_t zigzag[80];
     uint8_t clampTable[1024];  // clamp(i - 512) at i
     int32_t errorStatus;
+    uint32_t cloneSeeds[4];  // what ditherSeeds points at in a clone
     Env* env;
 };
 
@@ -151,12 +152,25 @@ Status JpegDec_header(JpegDec* dec, IStream* stream) KAV_SYMBOL(JpegDec_header);
 Status JpegDec_headerCache(JpegDec* dec, IStream* stream) KAV_SYMBOL(JpegDec_headerCache);
 Status JpegDec_resetHeader(JpegDec* dec) KAV_SYMBOL(JpegDec_resetHeader);
 
+// The steps of reading headers. readMarker handles table and application segments on the way and stops at a
+// frame or scan header or at the end of the image; readScanHeader adds a scan, or none at the end of the
+// image.
+Status JpegDec_readMarker(JpegDec* dec, uint32_t* marker) KAV_SYMBOL(JpegDec_readMarker);
+Status JpegDec_readDQT(JpegDec* dec) KAV_SYMBOL(JpegDec_readDQT);
+Status JpegDec_readDHT(JpegDec* dec) KAV_SYMBOL(JpegDec_readDHT);
+Status JpegDec_readFrameHeader(JpegDec* dec) KAV_SYMBOL(JpegDec_readFrameHeader);
+Status JpegDec_readScanHeader(JpegDec* dec) KAV_SYMBOL(JpegDec_readScanHeader);
+
 // Reads the scan headers that the picture needs; every scan then stands at its data.
 Status JpegDec_moveToScanHead(JpegDec* dec) KAV_SYMBOL(JpegDec_moveToScanHead);
 
 Status JpegDec_begin(JpegDec* dec, ImageFormat outputFormat, int32_t scale, int32_t rotation)
     KAV_SYMBOL(JpegDec_begin);
 Status JpegDec_end(JpegDec* dec) KAV_SYMBOL(JpegDec_end);
+
+// The curve that luma samples go through: steeper around the middle for a larger chromaEnhance. Q15 for RGB.
+Status JpegDec_makeEnhanceCurveRgb(JpegDec* dec) KAV_SYMBOL(JpegDec_makeEnhanceCurveRgb);
+Status JpegDec_makeEnhanceCurveYuv(JpegDec* dec) KAV_SYMBOL(JpegDec_makeEnhanceCurveYuv);
 
 // A decoder of its own over another stream of the same bytes, made after begin and before the source decodes.
 // It uses the source's Huffman tables, so it must be closed first, and never destructed.
@@ -216,5 +230,8 @@ Status JpegScanDec_init_sub(JpegScanDec* scan, const JpegScanDec* source, JpegDe
     KAV_SYMBOL(JpegScanDec_init_sub);
 Status JpegScanDec_setStreamPosition(JpegScanDec* scan, uint32_t position)
     KAV_SYMBOL(JpegScanDec_setStreamPosition);
+// Counts an MCU, or a block of a component that has the scan for itself, and passes the restart marker that
+// is due after it; kInvalidState when it is missing. The second argument is unused.
+Status JpegScanDec_checkRestart(JpegScanDec* scan, int32_t) KAV_SYMBOL(JpegScanDec_checkRestart);
 
 }  // namespace KAV_ENGINE
