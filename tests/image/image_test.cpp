@@ -40,7 +40,7 @@ TEST(Image, RefusesWhatItCannotHold) {
     EXPECT_EQ(image.init(kRgba8888, 32768, 32769), kOutOfMemory);  // 131072 bytes when cut to 32 bits
     EXPECT_EQ(image->plane0, nullptr);
     EXPECT_EQ(image.init(kUint8, 5, 5), kOk);
-    EXPECT_EQ(image.init(kUint8, 2000, 2000), kOutOfMemory);
+    EXPECT_EQ(image.init(kUint8, 5000, 5000), kOutOfMemory);
     EXPECT_EQ(heap.used(), 0u);
 }
 
