@@ -89,13 +89,12 @@ struct VirtualCamera {
         Mvec8Real_trans2DReal(&toRest, &px, &py, x, y);
         px -= camera.cx;
         py -= camera.cy;
-        // Details of 16 pixels, and finer ones of 6.
         const double length = std::sqrt(px * px + py * py + camera.focal * camera.focal);
-        const auto layer = [&](double size) {
-            const double scale = camera.focal / size / length;
+        const auto layer = [&](double detail) {
+            const double scale = detail / length;
             return texture(px * scale, py * scale, camera.focal * scale);
         };
-        return static_cast<uint8_t>(0.6 * layer(16) + 0.4 * layer(6));
+        return static_cast<uint8_t>(0.6 * layer(20) + 0.4 * layer(55));
     }
 
     GreyImage picture(Turn turn) const {
