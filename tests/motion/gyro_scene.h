@@ -5,7 +5,7 @@
 #include <cstdint>
 #include <vector>
 
-#include "core/heap.h"
+#include "core/env.h"
 #include "image/image.h"
 #include "motion/motion_matrix.h"
 
@@ -14,13 +14,14 @@ namespace KAV_ENGINE {
 class TestHeap {
   public:
     explicit TestHeap(uint32_t bytes = 8 << 20) : memory_(bytes) {
-        construct_Heap2(&heap_, memory_.data(), bytes);
+        construct_Env(&env_, memory_.data(), bytes);
     }
-    operator Heap2*() { return &heap_; }
+    operator Heap2*() { return &env_.heap; }
+    Env* env() { return &env_; }
 
   private:
     std::vector<uint8_t> memory_;
-    Heap2 heap_;
+    Env env_;
 };
 
 // An 8-bit image whose pixels come from a function of column and row.
@@ -83,7 +84,7 @@ struct VirtualCamera {
         return motion;
     }
 
-    uint8_t pixel(const Mvec8Real& toRest, int32_t x, int32_t y) const {
+    uint8_t pixel(const Mvec8Real& toRest, double x, double y) const {
         const Camera camera = cameraOf(width, height, aov);
         double px, py;
         Mvec8Real_trans2DReal(&toRest, &px, &py, x, y);

@@ -7,6 +7,7 @@
 #include <utility>
 #include <vector>
 
+#include "concurrent/parallel_executor.h"
 #include "gyro_scene.h"
 #include "motion/gyro_fit.h"
 #include "motion/gyro_models.h"
@@ -97,6 +98,69 @@ TEST_F(GyroTest, FindsATurnInEveryMode) {
         SoftGyro_memClear(&gyro);
         destruct_SoftGyro(&gyro);
     }
+}
+
+TEST_F(GyroTest, GivesTheSameWithWorkers) {
+    GreyImage frame = kCamera.picture({2, 1, -1});
+    ParallelExecutor executor;
+    construct_ParallelExecutor(&executor, heap.env());
+    ASSERT_EQ(ParallelExecutor_init(&executor, 3, 64), kOk);
+    Mvec8Real motions[2];
+    for (Mvec8Real& motion : motions) {
+        start();
+        ASSERT_EQ(SoftGyro_addImage(&gyro, frame), kOk);
+        ASSERT_EQ(SoftGyro_outputMvecReal(&gyro, &motion), kOk);
+        gyro.executor = &executor;
+    }
+    EXPECT_EQ(memcmp(&motions[0], &motions[1], sizeof motions[0]), 0);
+    destruct_ParallelExecutor(&executor);
+}
+
+// A lens that pulls the corners of the picture 8 percent inwards.
+Status straighten(void*, double* xOut, double* yOut, double x, double y, double w, double h,
+                  double radiusScale) {
+    const double dx = x - w / 2, dy = y - h / 2, radius = std::hypot(dx, dy) * radiusScale;
+    const double factor = 1 + 0.08 * radius * radius;
+    *xOut = w / 2 + dx * factor;
+    *yOut = h / 2 + dy * factor;
+    return kOk;
+}
+
+Status distort(void*, double* xOut, double* yOut, double x, double y, double w, double h,
+               double radiusScale) {
+    *xOut = x;
+    *yOut = y;
+    for (int32_t i = 0; i < 10; ++i) {
+        double px, py;
+        straighten(nullptr, &px, &py, *xOut, *yOut, w, h, radiusScale);
+        *xOut += x - px;
+        *yOut += y - py;
+    }
+    return kOk;
+}
+
+TEST_F(GyroTest, SeesThroughALens) {
+    const double radiusScale = 2 / std::hypot(kCamera.width, kCamera.height);
+    const auto picture = [&](Turn turn) {
+        Mvec8Real toRest = kCamera.motion(turn);
+        Mvec8Real_inv(&toRest, &toRest);
+        return GreyImage(kCamera.width, kCamera.height, [&](int32_t x, int32_t y) {
+            double px, py;
+            straighten(nullptr, &px, &py, x, y, kCamera.width, kCamera.height, radiusScale);
+            return kCamera.pixel(toRest, px, py);
+        });
+    };
+    gyro.lensContext = &gyro;
+    gyro.lensForward = straighten;
+    gyro.lensBackward = distort;
+    ASSERT_EQ(SoftGyro_init(&gyro, kCamera.width, kCamera.height), kOk);
+    ASSERT_EQ(SoftGyro_setBaseImage(&gyro, picture({})), kOk);
+    ASSERT_EQ(SoftGyro_addImage(&gyro, picture({3, 1, 5})), kOk);
+    Mvec8Real motion;
+    ASSERT_EQ(SoftGyro_outputMvecReal(&gyro, &motion), kOk);
+    // Tracked positions count in whole pixels here, rounded down.
+    EXPECT_LT(distanceOf(motion, kCamera.motion({3, 1, 5}), kCamera.width, kCamera.height), 1.0);
+    EXPECT_EQ(failures(), 0);
 }
 
 TEST_F(GyroTest, MeasuresFromTheLastFrameAfterASwap) {
