@@ -60,7 +60,7 @@ class GyroTest : public testing::Test {
 TEST_F(GyroTest, FindsTheTurnsOfACamera) {
     start();
     for (const Turn turn : {Turn{0, 0, 0}, {0.7, 0, 0}, {2, -1, 0.5}, {4, -2, 1.5}, {6, 0, 0}}) {
-        EXPECT_LT(errorOf(turn), 0.5) << turn.yaw << ' ' << turn.pitch << ' ' << turn.roll;
+        EXPECT_LT(errorOf(turn), 0.3) << turn.yaw << ' ' << turn.pitch << ' ' << turn.roll;
         EXPECT_EQ(failures(), 0);
     }
 }
@@ -158,8 +158,7 @@ TEST_F(GyroTest, SeesThroughALens) {
     ASSERT_EQ(SoftGyro_addImage(&gyro, picture({3, 1, 5})), kOk);
     Mvec8Real motion;
     ASSERT_EQ(SoftGyro_outputMvecReal(&gyro, &motion), kOk);
-    // Tracked positions count in whole pixels here, rounded down.
-    EXPECT_LT(distanceOf(motion, kCamera.motion({3, 1, 5}), kCamera.width, kCamera.height), 1.0);
+    EXPECT_LT(distanceOf(motion, kCamera.motion({3, 1, 5}), kCamera.width, kCamera.height), 0.3);
     EXPECT_EQ(failures(), 0);
 }
 
