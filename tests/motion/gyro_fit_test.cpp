@@ -4,6 +4,7 @@
 
 #include "gyro_scene.h"
 #include "motion/soft_gyro.h"
+#include "support/test_env.h"
 
 namespace KAV_ENGINE {
 namespace {
@@ -14,8 +15,8 @@ constexpr int32_t kPoints = 40, kOutliers = 4, kWidth = 120, kHeight = 90;
 class GyroFit : public testing::Test {
   protected:
     GyroFit() {
-        construct_SoftGyro(&gyro, heap);
-        construct_MILsm(&solver, heap);
+        construct_SoftGyro(&gyro, env.heap());
+        construct_MILsm(&solver, env.heap());
         EXPECT_EQ(MILsm_init(&solver, kRigid, 2), kOk);
         list.count = kPoints;
         for (int32_t i = 0; i < kPoints; ++i) {
@@ -38,7 +39,7 @@ class GyroFit : public testing::Test {
         destruct_SoftGyro(&gyro);
     }
 
-    TestHeap heap;
+    TestEnv env;
     SoftGyro gyro;
     MILsm solver;
     SoftGyroFPList list = {};

@@ -1,28 +1,14 @@
-// What the motion tests share: a heap, small images, and a camera that turns inside a textured sphere.
+// What the motion tests share: small images, and a camera that turns inside a textured sphere.
 #pragma once
 
 #include <cmath>
 #include <cstdint>
 #include <vector>
 
-#include "core/env.h"
 #include "image/image.h"
 #include "motion/motion_matrix.h"
 
 namespace KAV_ENGINE {
-
-class TestHeap {
-  public:
-    explicit TestHeap(uint32_t bytes = 8 << 20) : memory_(bytes) {
-        construct_Env(&env_, memory_.data(), bytes);
-    }
-    operator Heap2*() { return &env_.heap; }
-    Env* env() { return &env_; }
-
-  private:
-    std::vector<uint8_t> memory_;
-    Env env_;
-};
 
 // An 8-bit image whose pixels come from a function of column and row.
 class GreyImage {

@@ -11,6 +11,7 @@
 #include "gyro_scene.h"
 #include "motion/gyro_fit.h"
 #include "motion/gyro_models.h"
+#include "support/test_env.h"
 
 namespace KAV_ENGINE {
 namespace {
@@ -21,17 +22,14 @@ constexpr VirtualCamera kCamera = {320, 240, 61.0};
 class GyroTest : public testing::Test {
   protected:
     GyroTest() {
-        construct_SoftGyro(&gyro, heap);
+        construct_SoftGyro(&gyro, env.heap());
         gyro.targetPixels = kCamera.width * kCamera.height;
         gyro.modelType = kCameraRotation;
         gyro.estimator = kFitTwoPass;
         gyro.outlierLimit = 6;
         gyro.normalizeLevel0 = 0;
     }
-    ~GyroTest() override {
-        EXPECT_EQ(destruct_SoftGyro(&gyro), kOk);
-        EXPECT_EQ(Heap2_getUsedSize(heap), 0u);
-    }
+    ~GyroTest() override { EXPECT_EQ(destruct_SoftGyro(&gyro), kOk); }
 
     void start() {
         ASSERT_EQ(SoftGyro_init(&gyro, kCamera.width, kCamera.height), kOk);
@@ -52,7 +50,7 @@ class GyroTest : public testing::Test {
         return distanceOf(motion, kCamera.motion(turn), kCamera.width, kCamera.height);
     }
 
-    TestHeap heap;
+    TestEnv env;
     SoftGyro gyro;
     GreyImage base = kCamera.picture({});
 };
@@ -86,7 +84,7 @@ TEST_F(GyroTest, FindsATurnInEveryMode) {
         {"homography", [](SoftGyro* g) { g->modelType = kHomography; }},
     };
     for (const auto& mode : modes) {
-        construct_SoftGyro(&gyro, heap);
+        construct_SoftGyro(&gyro, env.heap());
         gyro.targetPixels = kCamera.width * kCamera.height;
         gyro.modelType = kCameraRotation;
         gyro.estimator = kFitTwoPass;
@@ -103,7 +101,7 @@ TEST_F(GyroTest, FindsATurnInEveryMode) {
 TEST_F(GyroTest, GivesTheSameWithWorkers) {
     GreyImage frame = kCamera.picture({2, 1, -1});
     ParallelExecutor executor;
-    construct_ParallelExecutor(&executor, heap.env());
+    construct_ParallelExecutor(&executor, env);
     ASSERT_EQ(ParallelExecutor_init(&executor, 3, 64), kOk);
     Mvec8Real motions[2];
     for (Mvec8Real& motion : motions) {
@@ -232,12 +230,11 @@ TEST_F(GyroTest, RefusesCallsOutOfOrder) {
     EXPECT_EQ(SoftGyro_addImage(&gyro, base), kInvalidState);
     EXPECT_EQ(SoftGyro_getFeatDataSize(&gyro, &size, 0), kInvalidState);
 
-    TestHeap small(100000);
+    TestEnv small(100000);
     SoftGyro starved;
-    construct_SoftGyro(&starved, small);
+    construct_SoftGyro(&starved, small.heap());
     EXPECT_EQ(SoftGyro_init(&starved, kCamera.width, kCamera.height), kOutOfMemory);
     EXPECT_EQ(SoftGyro_addImage(&starved, base), kInvalidState);
-    EXPECT_EQ(Heap2_getUsedSize(small), 0u);
 }
 
 TEST_F(GyroTest, RefitsAndJudgesItsResult) {
@@ -270,7 +267,7 @@ class GyroDump : public GyroTest {
     ~GyroDump() override { destruct_SoftGyro(&loader); }
 
     SoftGyro* copySettings() {
-        construct_SoftGyro(&loader, heap);
+        construct_SoftGyro(&loader, env.heap());
         loader.targetPixels = gyro.targetPixels;
         loader.trackerType = gyro.trackerType;
         loader.outlierLimit = gyro.outlierLimit;

@@ -4,6 +4,7 @@
 
 #include "gyro_scene.h"
 #include "motion/feature_points.h"
+#include "support/test_env.h"
 
 namespace KAV_ENGINE {
 namespace {
@@ -23,13 +24,12 @@ Mvec8Real shiftBy(double dx, double dy) {
 class TrackedPoints : public testing::Test {
   protected:
     TrackedPoints() {
-        construct_SoftGyroFPList(&list, heap);
-        construct_FeatPntList(&points, 16, heap);
+        construct_SoftGyroFPList(&list, env.heap());
+        construct_FeatPntList(&points, 16, env.heap());
     }
     ~TrackedPoints() override {
         destruct_SoftGyroFPList(&list);
         destruct_FeatPntList(&points);
-        EXPECT_EQ(Heap2_getUsedSize(heap), 0u);
     }
 
     void addPoint(int32_t x, int32_t y) {
@@ -40,7 +40,7 @@ class TrackedPoints : public testing::Test {
         FeatPntList_add(&points, &point);
     }
 
-    TestHeap heap;
+    TestEnv env;
     SoftGyroFPList list;
     FeatPntList points;
     GreyImage base = scene(0, 0);
@@ -118,7 +118,7 @@ TEST_F(TrackedPoints, GatherTheirResiduals) {
     EXPECT_EQ(list.residualStats[1].count, 0);
 
     SoftGyroFPList copy;
-    construct_SoftGyroFPList(&copy, heap);
+    construct_SoftGyroFPList(&copy, env.heap());
     EXPECT_EQ(SoftGyroFPList_copy(&copy, &list), kOk);
     EXPECT_EQ(copy.count, 2);
     EXPECT_EQ(copy.curX[0], 21 << 15);
@@ -128,12 +128,11 @@ TEST_F(TrackedPoints, GatherTheirResiduals) {
 
 TEST_F(TrackedPoints, AreEmptyWithoutMemory) {
     for (int32_t i = 0; i < 16; ++i) addPoint(10 + i, 20);
-    TestHeap small(4096);
+    TestEnv small(4096);
     SoftGyroFPList starved;
-    construct_SoftGyroFPList(&starved, small);
+    construct_SoftGyroFPList(&starved, small.heap());
     EXPECT_EQ(SoftGyroFPList_set(&starved, &points, base, kTrackMatch), kOutOfMemory);
     EXPECT_EQ(starved.count, 0);
-    EXPECT_EQ(Heap2_getUsedSize(small), 0u);
 }
 
 }  // namespace

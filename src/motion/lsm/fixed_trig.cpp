@@ -168,7 +168,7 @@ int32_t mi_lsm_invsqrt(uint32_t x) {
     const int32_t bits = std::max<int32_t>(std::bit_width(x), 1);
     if (bits == 32) return 0;
     int64_t g = kInverseRoot[bits];
-    const auto rest = [&] { return 32768 - ((g * ((g * x) >> 15)) >> 15); };
+    const auto rest = [&] { return 32768 - ((g * g * x) >> 30); };
     int64_t h = rest();
     g = (g * (32768 + ((((3 * h + 131072) >> 3) * h) >> 15))) >> 15;
     h = rest();
