@@ -127,20 +127,30 @@ TEST(JpegDecoder, AgreesWithAnotherDecoder) {
 
 // Each sample of a reduced picture is about the mean of those that it stands for.
 TEST(JpegDecoder, ReducesPictures) {
-    for (const char* name : {"444", "422", "uneven", "progressive", "411_optimized"}) {
+    for (const char* name : kFiles) {
+        // Chroma that covers more pixels than one is not the mean of any group.
+        const int32_t channels =
+            name == std::string("444") || name == std::string("progressive_restart") ? 3 : 1;
+        Decoding decoding(testData(name));
+        ScopedImage whole(decoding.heap);
+        ASSERT_EQ(decoding.decode(whole, kYuv444Yuv), kOk);
         for (int32_t scale = 1; scale <= 3; ++scale) {
-            Decoding decoding(testData(name));
             ScopedImage image(decoding.heap);
-            ASSERT_EQ(decoding.decode(image, kRgb888, scale), kOk);
-            const int32_t half = 1 << scale >> 1;
-            ASSERT_EQ(image->width, (kTestWidth + half) >> scale);
-            // Whole groups of pixels only: the samples behind the picture's edge are the encoder's.
-            image->width = kTestWidth >> scale;
-            image->height = kTestHeight >> scale;
-            const Difference difference = compare(image, [&](int32_t x, int32_t y, int32_t c) {
-                return testSample((x << scale) + half, (y << scale) + half, c);
-            });
-            EXPECT_LE(difference.largest, 16) << name << " at 1/" << (1 << scale);
+            ASSERT_EQ(decoding.decode(image, kYuv444Yuv, scale), kOk);
+            const int32_t size = 1 << scale;
+            ASSERT_EQ(image->width, (kTestWidth + size / 2) / size);
+            ASSERT_EQ(image->height, (kTestHeight + size / 2) / size);
+            for (int32_t i = 0; i < kTestHeight / size * (kTestWidth / size) * channels; ++i) {
+                const int32_t c = i % channels;
+                const int32_t x = i / channels % (kTestWidth / size);
+                const int32_t y = i / channels / (kTestWidth / size);
+                double sum = 0;
+                for (int32_t p = 0; p < size * size; ++p) {
+                    sum += rowOf(whole, y * size + p / size)[3 * (x * size + p % size) + c];
+                }
+                ASSERT_NEAR(rowOf(image, y)[3 * x + c], sum / (size * size), 3)
+                    << name << " at 1/" << size << ", " << x << "," << y << " channel " << c;
+            }
         }
     }
 }
@@ -160,24 +170,24 @@ TEST(JpegDecoder, WritesEveryFormat) {
             for (int32_t x = 0; x < kTestWidth; ++x) {
                 const uint8_t* colour = rowOf(rgb, y) + 3 * x;
                 const uint8_t* light = rowOf(yuv, y) + 3 * x;
-                const std::string place = Image_getImageFormatStr(format) + std::string(" at ") +
-                                          std::to_string(x) + "," + std::to_string(y);
+                SCOPED_TRACE(testing::Message() << Image_getImageFormatStr(format) << " at " << x << "," << y);
                 if (format == kRgb565) {
                     const uint8_t* pixel = rowOf(image, y) + 2 * x;
                     EXPECT_EQ(pixel[0] | pixel[1] << 8,
-                              colour[0] >> 3 << 11 | colour[1] >> 2 << 5 | colour[2] >> 3)
-                        << place;
+                              colour[0] >> 3 << 11 | colour[1] >> 2 << 5 | colour[2] >> 3);
                 } else if (format <= kArgb8888) {
                     const uint8_t* pixel = rowOf(image, y) + layout.planes[0].bytes * x;
-                    EXPECT_EQ(pixel[channel(format, 'R')], colour[0]) << place;
-                    EXPECT_EQ(pixel[channel(format, 'G')], colour[1]) << place;
-                    EXPECT_EQ(pixel[channel(format, 'B')], colour[2]) << place;
-                    if (format >= kBgra8888) EXPECT_EQ(pixel[channel(format, 'A')], 255) << place;
+                    EXPECT_EQ(pixel[channel(format, 'R')], colour[0]);
+                    EXPECT_EQ(pixel[channel(format, 'G')], colour[1]);
+                    EXPECT_EQ(pixel[channel(format, 'B')], colour[2]);
+                    if (format >= kBgra8888) {
+                        EXPECT_EQ(pixel[channel(format, 'A')], 255);
+                    }
                 } else if (format <= kYuv422Uvyy) {
                     const uint8_t* group = rowOf(image, y) + x / 2 * 4;
-                    EXPECT_EQ(group[channel(format, 'Y', x % 2)], light[0]) << place;
-                    EXPECT_EQ(group[channel(format, 'U')], light[1]) << place;
-                    EXPECT_EQ(group[channel(format, 'V')], light[2]) << place;
+                    EXPECT_EQ(group[channel(format, 'Y', x % 2)], light[0]);
+                    EXPECT_EQ(group[channel(format, 'U')], light[1]);
+                    EXPECT_EQ(group[channel(format, 'V')], light[2]);
                 } else if (format < kYuv444Yuv) {
                     const int32_t row = y >> layout.planes[1].yShift;
                     const bool planar = format == kYuv420Planar || format == kYuv422Planar;
@@ -186,9 +196,9 @@ TEST(JpegDecoder, WritesEveryFormat) {
                         planar ? rowOf(image, row, 1) + x / 2 : rowOf(image, row, 1) + x / 2 * 2 + vFirst;
                     const uint8_t* v =
                         planar ? rowOf(image, row, 2) + x / 2 : rowOf(image, row, 1) + x / 2 * 2 + !vFirst;
-                    EXPECT_EQ(rowOf(image, y)[x], light[0]) << place;
-                    EXPECT_EQ(*u, light[1]) << place;
-                    EXPECT_EQ(*v, light[2]) << place;
+                    EXPECT_EQ(rowOf(image, y)[x], light[0]);
+                    EXPECT_EQ(*u, light[1]);
+                    EXPECT_EQ(*v, light[2]);
                 }
                 if (HasFailure()) return;
             }
@@ -318,7 +328,7 @@ TEST(JpegDecoder, GivesTurnedCoefficients) {
     for (const char* name : {"444", "progressive_restart"}) {
         Decoding decoding(testData(name));
         const auto coefficients = [&](int32_t rotation) {
-            constexpr int32_t kColumns = 6, kRows = 5;
+            constexpr int32_t kColumns = 6;  // and as many rows
             std::vector<int32_t> blocks(kColumns * kColumns * 64);
             EXPECT_EQ(decoding.open(), kOk);
             EXPECT_EQ(JpegDec_begin(&decoding.dec, kNoFormat, 0, rotation), kOk);
@@ -331,7 +341,6 @@ TEST(JpegDecoder, GivesTurnedCoefficients) {
             EXPECT_EQ(JpegDec_readDCTCoeff(&decoding.dec, planes, 0, 0), kOk);
             std::copy_n(reinterpret_cast<const int32_t*>(planes[0].plane0), blocks.size(), blocks.begin());
             for (Image& plane : planes) destruct_Image(&plane);
-            static_cast<void>(kRows);
             return blocks;
         };
         const std::vector<int32_t> plain = coefficients(0);
