@@ -334,7 +334,7 @@ TEST(JpegDecoder, GivesTurnedCoefficients) {
             EXPECT_EQ(JpegDec_begin(&decoding.dec, kNoFormat, 0, rotation), kOk);
             Image planes[3];
             for (Image& plane : planes) {
-                construct_Image(&plane, decoding.heap.heap2());
+                construct_Image(&plane, decoding.heap.heap());
                 EXPECT_EQ(Image_init(&plane, kColumns * 64, kColumns, nullptr, kInt32), kOk);
                 std::fill_n(plane.plane0, kColumns * kColumns * 256, 0);
             }

@@ -9,7 +9,7 @@
 
 #include "jpeg/decoder.h"
 #include "jpeg/streams.h"
-#include "test_heap.h"
+#include "support/test_env.h"
 
 namespace KAV_ENGINE {
 
@@ -65,7 +65,7 @@ class Decoding {
         return failed(status) ? status : JpegDec_read(&dec, image, 0, 0);
     }
 
-    TestHeap heap;
+    TestEnv heap;
     JpegDec dec;
     IStreamMemory stream;
 

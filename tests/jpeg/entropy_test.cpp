@@ -21,7 +21,7 @@ struct BitReading {
     }
     ~BitReading() { destruct_JpegBitIStream(&reader); }
 
-    TestHeap heap;
+    TestEnv heap;
     Bytes data;
     IStreamMemory stream;
     JpegBitIStream reader;

@@ -88,7 +88,7 @@ TEST(JpegMap, StoresDifferencesBriefly) {
          65535,
          {0, 1, 0x80, 0x80, 0x00, 0xFF, 0xFF, 0x80, 0x00, 0, 1, 0xFF, 0xFF, 0xFF, 0, 0, 0xFF, 0xFF}},
     };
-    TestHeap heap;
+    TestEnv heap;
     JpegMap map, copy;
     construct_JpegMap(&map, heap);
     construct_JpegMap(&copy, heap);
@@ -130,7 +130,7 @@ TEST(JpegMap, StoresDifferencesBriefly) {
 }
 
 TEST(JpegMap, KnowsWhichBytesARectangleNeeds) {
-    TestHeap heap;
+    TestEnv heap;
     JpegMap map;
     construct_JpegMap(&map, heap);
     JpegMap_init(&map, 32, 64, 8, 8, 3);

@@ -9,7 +9,7 @@ namespace KAV_ENGINE {
 namespace {
 
 struct Scaling {
-    TestHeap heap;
+    TestEnv heap;
     ScopedImage source{static_cast<Env*>(heap)}, result{static_cast<Env*>(heap)};
 
     void make(ImageFormat format, int32_t width, int32_t height, int32_t newWidth, int32_t newHeight,
