@@ -17,6 +17,9 @@ constexpr int32_t toInt32(double value) {
     return static_cast<int32_t>(value);
 }
 
+// Rounds to the nearest integer, halves away from zero; saturates, and gives 0 for not-a-number.
+constexpr int32_t roundToInt32(double value) { return toInt32(value < 0.0 ? value - 0.5 : value + 0.5); }
+
 constexpr uint8_t toByte(int32_t value) { return static_cast<uint8_t>(std::clamp<int32_t>(value, 0, 255)); }
 
 // `alignment` is a power of two.
