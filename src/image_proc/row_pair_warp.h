@@ -40,12 +40,14 @@ struct WarpPoint {
 
 namespace warp {
 
-// One byte between four neighbours, `across` bytes apart along the row, with 15-bit weights, truncated.
-inline uint8_t fineSample(const uint8_t* at, int32_t across, ptrdiff_t pitch, WarpPoint point) {
+// One byte between four neighbours, `across` bytes apart along the row, with 15-bit weights, truncated unless half
+// a unit (1 << 19) is given as rounding.
+template <int32_t kRounding = 0>
+uint8_t fineSample(const uint8_t* at, int32_t across, ptrdiff_t pitch, WarpPoint point) {
     const auto fx = static_cast<int32_t>(point.x & 32767), fy = static_cast<int32_t>(point.y & 32767);
     const int32_t top = at[0] * (32768 - fx) + at[across] * fx;
     const int32_t bottom = at[pitch] * (32768 - fx) + at[pitch + across] * fx;
-    return static_cast<uint8_t>(((bottom >> 10) * fy + (top >> 10) * (32768 - fy)) >> 20);
+    return static_cast<uint8_t>(((bottom >> 10) * fy + (top >> 10) * (32768 - fy) + kRounding) >> 20);
 }
 
 // The same with 7-bit weights, rounded.
@@ -67,12 +69,13 @@ void sampleGroup(uint8_t* __restrict out, const WarpSource& source, WarpPoint po
     for (int32_t k = 0; k < kLanes; ++k) {
         const int32_t px = fx + ((k * dx + 128) >> 8);
         const uint8_t* at = first + (px >> 7) * kChannels;
+        const int32_t across = (px & 127) ? kChannels : 0;  // the next column may lie beyond the source
         for (int32_t c = 0; c < kChannels; ++c) {
             const int32_t i = k * kChannels + c;
             corners[0][i] = at[c];
-            corners[1][i] = at[c + kChannels];
+            corners[1][i] = at[c + across];
             corners[2][i] = at[c + source.pitch];
-            corners[3][i] = at[c + source.pitch + kChannels];
+            corners[3][i] = at[c + source.pitch + across];
             wx[i] = static_cast<uint16_t>(px & 127);
             wy[i] = static_cast<uint16_t>(fy + ((k * dy + 128) >> 8));
         }

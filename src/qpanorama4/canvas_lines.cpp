@@ -3,6 +3,7 @@
 #include <cstring>
 
 #include "image/image.h"
+#include "image_proc/row_pair_warp.h"
 #include "qpanorama4/quad_path.h"
 
 namespace KAV_ENGINE {
@@ -42,19 +43,14 @@ void sampleLuma(uint8_t* __restrict line, int32_t length, const Image* src, cons
     }
 }
 
-// Bilinear with 15-bit weights; `rounding` is added before the last shift.
+// Bilinear with 15-bit weights.
 template <int32_t rounding>
 void samplePairs(uint8_t* line, int32_t pairs, const Image* src, const LinePath& path) {
     for (int32_t i = 0; i < pairs; ++i) {
         const LinePath at = path.from(i);
-        const int32_t fx = at.x & 32767, fy = at.y & 32767;
-        const uint8_t* top = rowOf(src, at.y >> 15) + 2 * (at.x >> 15);
-        const uint8_t* bottom = top + src->pitch0;
-        for (int32_t c = 0; c < 2; ++c) {
-            const int32_t above = (fx * top[c + 2] + (32768 - fx) * top[c]) >> 10;
-            const int32_t below = (fx * bottom[c + 2] + (32768 - fx) * bottom[c]) >> 10;
-            line[2 * i + c] = static_cast<uint8_t>((fy * below + (32768 - fy) * above + rounding) >> 20);
-        }
+        const uint8_t* pair = rowOf(src, at.y >> 15) + 2 * (at.x >> 15);
+        for (int32_t c = 0; c < 2; ++c)
+            line[2 * i + c] = warp::fineSample<rounding>(pair + c, 2, src->pitch0, {at.x, at.y});
     }
 }
 
@@ -75,24 +71,11 @@ bool hasSmallStep(const LinePath& path) {
     return path.dx >= 0 && path.dx < 49152;
 }
 
-// Eight bytes between the same two source rows, for small steps. Positions are rounded to 1/128 pixel from
-// the group's first column, and each direction rounds by itself.
+// Eight bytes between the same two source rows, with weights relative to the first pixel.
 template <int32_t channels>
 void sampleGroup(uint8_t* line, const Image* src, const LinePath& path) {
-    const uint8_t* top = rowOf(src, path.y >> 15) + channels * (path.x >> 15);
-    const uint8_t* bottom = top + src->pitch0;
-    for (int32_t i = 0; i < 8 / channels; ++i) {
-        const int32_t x = (((path.x & 32767) + 128) >> 8) + ((128 + i * path.dx) >> 8);
-        const int32_t y = (((path.y & 32767) + 128) >> 8) + ((128 + i * path.dy) >> 8);
-        const int32_t fx = x & 127, fy = std::clamp(y, 0, 128);
-        const int32_t left = channels * (x >> 7);
-        const int32_t right = fx == 0 ? left : left + channels;  // may be the first column beyond the source
-        for (int32_t c = 0; c < channels; ++c) {
-            const int32_t above = (top[left + c] * (128 - fx) + top[right + c] * fx) >> 7;
-            const int32_t below = (bottom[left + c] * (128 - fx) + bottom[right + c] * fx) >> 7;
-            line[channels * i + c] = static_cast<uint8_t>((above * (128 - fy) + below * fy + 64) >> 7);
-        }
-    }
+    warp::sampleGroup<8 / channels, channels>(line, {src->plane0, src->pitch0, src->width, src->height},
+                                              {path.x, path.y}, {path.dx, path.dy});
 }
 
 // The source's weight (Q15) along a line: `start` at the first pixel, `step` more at each further one.
