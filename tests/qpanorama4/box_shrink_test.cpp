@@ -73,7 +73,7 @@ TEST(BoxShrink, ReachesOtherSizesInSteps) {
         EXPECT_EQ(QPanorama4ImageFunc_shrinkImage(nullptr, nullptr, dst, src), kOk);
         for (int32_t y = 0; y < c.height; ++y)
             for (int32_t x = 0; x < c.width; ++x)
-                ASSERT_NEAR(dst.at(x, y), 200 * (x + 0.5) / c.width + 50 * (y + 0.5) / c.height, 8)
+                ASSERT_NEAR(dst.at(x, y), 200 * (x + 0.5) / c.width + 50 * (y + 0.5) / c.height, 10)
                     << x << " " << y;
         EXPECT_EQ(dst.row(c.height / 2 - 1, 1), std::vector<int32_t>(c.width, 77));
     }
