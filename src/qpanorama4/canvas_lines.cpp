@@ -10,35 +10,75 @@ namespace KAV_ENGINE {
 namespace {
 
 constexpr int32_t kChunk = 64;  // pixels sampled at a time
+constexpr int32_t kAhead = 64;  // bytes to where the next block's lines will read
 
 // What becomes of a sample of 0, which would mark the pixel as empty.
 enum class Zero { kKeep, kLift, kLiftUnlessEmpty };
 
+// The neighbours of some pixels, left and right in turn, and their weights in 1/128.
+struct LumaNeighbours {
+    uint8_t top[2 * kChunk], bottom[2 * kChunk];
+    uint16_t wx[kChunk], wy[kChunk];
+};
+
+void findNeighbour(LumaNeighbours& found, int32_t i, const Image* src, const LinePath& at) {
+    const uint8_t* pixel = rowOf(src, at.y >> 15) + (at.x >> 15);
+    std::memcpy(found.top + 2 * i, pixel, 2);
+    std::memcpy(found.bottom + 2 * i, pixel + src->pitch0, 2);
+    found.wx[i] = (at.x >> 8) & 127;
+    found.wy[i] = (at.y >> 8) & 127;
+}
+
+void findNeighbours(LumaNeighbours& found, int32_t count, const Image* src, LinePath at) {
+    const bool hasSmallStep = at.dx >= 0 && at.dx < 57344 && at.dy > -4096 && at.dy < 4096;
+    const PixelSteps stepsX(at.dx), stepsY(at.dy);
+    int32_t i = 0;
+    for (; hasSmallStep && i + 8 <= count; i += 8, at = at.from(8)) {
+        const int32_t column = at.x >> 15, row = at.y >> 15, lastY = (at.y & 32767) + 7 * at.dy;
+        const ptrdiff_t left = ptrdiff_t{src->height - 2 - row} * src->pitch0 + src->width - column;
+        if (lastY < 0 || lastY > 32767 || left < 16) {
+            for (int32_t k = 0; k < 8; ++k) findNeighbour(found, i + k, src, at.from(k));
+            continue;
+        }
+        const Words8 x = stepsX.from(at.x & 32767), wx = x & 127, wy = stepsY.from(at.y & 32767);
+        const uint8_t* first = rowOf(src, row) + column;
+        __builtin_prefetch(first + kAhead);
+        const Bytes16 indices = pairIndices<1>(x);
+        const Bytes16 top = lookUp(loadBytes(first), indices),
+                      bottom = lookUp(loadBytes(first + src->pitch0), indices);
+        std::memcpy(found.top + 2 * i, &top, 16);
+        std::memcpy(found.bottom + 2 * i, &bottom, 16);
+        std::memcpy(found.wx + i, &wx, 16);
+        std::memcpy(found.wy + i, &wy, 16);
+    }
+    for (; i < count; ++i, at = at.from(1)) findNeighbour(found, i, src, at);
+}
+
+// (a * b) >> 7 for b from 0 to 127, in 16-bit steps.
+constexpr int16_t weighed(int16_t a, uint16_t b) {
+    const auto high = static_cast<int16_t>(a * static_cast<int16_t>(b << 9) >> 16);
+    return static_cast<int16_t>(high + (b & 64 ? a : 0));  // where b << 9 passes for negative
+}
+
 // Bilinear with 7-bit weights.
 template <Zero zero>
 void sampleLuma(uint8_t* __restrict line, int32_t length, const Image* src, const LinePath& path) {
-    uint8_t top[2 * kChunk], bottom[2 * kChunk];
+    LumaNeighbours at;
     for (int32_t done = 0; done < length; done += kChunk) {
         const int32_t count = std::min(kChunk, length - done);
-        const LinePath start = path.from(done);
+        findNeighbours(at, count, src, path.from(done));
         for (int32_t i = 0; i < count; ++i) {
-            const LinePath at = start.from(i);
-            const uint8_t* pixel = rowOf(src, at.y >> 15) + (at.x >> 15);
-            std::memcpy(top + 2 * i, pixel, 2);
-            std::memcpy(bottom + 2 * i, pixel + src->pitch0, 2);
-        }
-        for (int32_t i = 0; i < count; ++i) {
-            const LinePath at = start.from(i);
-            const int32_t fx = (at.x >> 8) & 127, fy = (at.y >> 8) & 127;
-            const int32_t above = (128 - fx) * top[2 * i] + fx * top[2 * i + 1];
-            const int32_t below = (128 - fx) * bottom[2 * i] + fx * bottom[2 * i + 1];
-            int32_t value = ((128 - fy) * above + fy * below + 8192) >> 14;
-            if (zero == Zero::kLift) value = std::max(value, 1);
+            const uint8_t *top = at.top + 2 * i, *bottom = at.bottom + 2 * i;
+            const auto above = static_cast<int16_t>(top[0] * (128 - at.wx[i]) + top[1] * at.wx[i]);
+            const auto below = static_cast<int16_t>(bottom[0] * (128 - at.wx[i]) + bottom[1] * at.wx[i]);
+            const auto step = weighed(static_cast<int16_t>(below - above), at.wy[i]);
+            auto value = static_cast<uint8_t>(static_cast<int16_t>(above + step + 64) >> 7);
+            if (zero == Zero::kLift) value = std::max<uint8_t>(value, 1);
             if (zero == Zero::kLiftUnlessEmpty) {
-                const int32_t any = top[2 * i] | top[2 * i + 1] | bottom[2 * i] | bottom[2 * i + 1];
-                value = std::max(value, std::min(any, 1));
+                const uint8_t any = top[0] | top[1] | bottom[0] | bottom[1];
+                value = std::max(value, std::min<uint8_t>(any, 1));
             }
-            line[done + i] = static_cast<uint8_t>(value);
+            line[done + i] = value;
         }
     }
 }
@@ -57,7 +97,9 @@ void samplePairs(uint8_t* line, int32_t pairs, const Image* src, const LinePath&
 void sampleNearestPairs(uint8_t* line, int32_t pairs, const Image* src, const LinePath& path) {
     for (int32_t i = 0; i < pairs; ++i) {
         const LinePath at = path.from(i);
-        std::memcpy(line + 2 * i, rowOf(src, (at.y + 16384) >> 15) + 2 * ((at.x + 16384) >> 15), 2);
+        const uint8_t* pair = rowOf(src, (at.y + 16384) >> 15) + 2 * ((at.x + 16384) >> 15);
+        if (i % 16 == 0) __builtin_prefetch(pair + kAhead);
+        std::memcpy(line + 2 * i, pair, 2);
     }
 }
 
@@ -74,8 +116,8 @@ bool hasSmallStep(const LinePath& path) {
 // Eight bytes between the same two source rows, with weights relative to the first pixel.
 template <int32_t channels>
 void sampleGroup(uint8_t* line, const Image* src, const LinePath& path) {
-    warp::sampleGroup<8 / channels, channels>(line, {src->plane0, src->pitch0, src->width, src->height},
-                                              {path.x, path.y}, {path.dx, path.dy});
+    warp::sampleGroup<channels>(line, {src->plane0, src->pitch0, src->width, src->height}, {path.x, path.y},
+                                warp::GroupSteps<channels>({path.dx, path.dy}));
 }
 
 // The source's weight (Q15) along a line: `start` at the first pixel, `step` more at each further one.

@@ -126,9 +126,10 @@ class RowPairBlender {
         QP4R_render_line_uint8(factors_, to_.width, weightMap_, at.x, at.y, at.dx, at.dy);
         const uint8_t* first = rows.luma[0];
         const uint8_t* second = rows.luma[1] ? rows.luma[1] : first;
-        for (int32_t i = 0; i < to_.width; ++i)
-            factors_[i] =
-                first[i] == 0 || second[i] == 0 ? 128 : static_cast<uint8_t>((factors_[i] + 1) >> 1);
+        for (int32_t i = 0; i < to_.width; ++i) {
+            const uint8_t half = (factors_[i] >> 1) + (factors_[i] & 1);
+            factors_[i] = std::min(first[i], second[i]) == 0 ? 128 : half;
+        }
     }
 
     void mix(uint8_t* __restrict line, Span span) const {
