@@ -13,7 +13,7 @@ namespace KAV_ENGINE {
 struct LinkedBlockingQueue {
     Env* env;
     int32_t capacity;    // 0 until LinkedBlockingQueue_init
-    void** nodes;        // a ring of capacity + 2 items
+    void** nodes;        // a ring of capacity + 1 items
     int32_t head;        // the node before the first item
     int32_t tail;        // the last node
     AtomicInt32 count;   // of the items; the only thing that both sides read

@@ -17,8 +17,8 @@ constexpr double kAov = 60.0;
 
 class Lsm {
   public:
-    Lsm(Heap2* heap, int32_t type, int32_t imageNum) {
-        construct_MILsm(&solver_, heap);
+    Lsm(TestHeap& heap, int32_t type, int32_t imageNum) {
+        construct_MILsm(&solver_, heap.heap2());
         status = MILsm_init(&solver_, type, imageNum);
         MILsm_setCameraParam(&solver_, kWidth, kHeight, kAov);
     }
@@ -190,7 +190,7 @@ TEST(Lsm, ReportsFitsThatCannotBeSolved) {
 TEST(Lsm, RefusesWhatASolverLacks) {
     TestHeap heap;
     MILsm m;
-    construct_MILsm(&m, heap);
+    construct_MILsm(&m, heap.heap2());
     Mvec8Real motion;
     EXPECT_EQ(kInvalidState, MILsm_solve(&m));
     EXPECT_EQ(kInvalidState, MILsm_addReal(&m, 0, 0, 0, 1, 0, 0, 1));
@@ -218,7 +218,7 @@ TEST(Lsm, SurvivesAnExhaustedHeap) {
         addPoints(lsm, 0, kIdentity, 1, kIdentity);
         EXPECT_EQ(kOutOfMemory, MILsm_changeImageNum(lsm, 1000));
         {
-            HeapBlock<uint8_t> rest(heap, Heap2_getFreeSize(heap));
+            HeapBlock<uint8_t> rest(heap.heap2(), Heap2_getFreeSize(heap.heap2()));
             EXPECT_EQ(kOutOfMemory, MILsm_solve(lsm));
             EXPECT_EQ(kNoWorkMemory, lsm.failure());
         }
@@ -284,7 +284,7 @@ TEST(Lsm, CameraSolverStartsFromTheInitialMotion) {
 TEST(Lsm, CameraSolverTakesRaysAndGivesMatrices) {
     TestHeap heap;
     MILsm8R s;
-    construct_MILsm8R(&s, heap);
+    construct_MILsm8R(&s, heap.heap2());
     ASSERT_EQ(kOk, MILsm8R_init(&s, 2));
     MILsm8R_setCameraParam(&s, kWidth, kHeight, kAov);
     const double c = std::cos(0.1), sine = std::sin(0.1);

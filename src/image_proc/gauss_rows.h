@@ -1,0 +1,148 @@
+// Small separable Gaussians: the taps, the pass along rows and the pass across them. Between the passes,
+// 8-bit samples carry five fraction bits. Groups of eight columns may round otherwise than the rest of a row;
+// which form a sample gets follows from its column alone.
+#pragma once
+
+#include <algorithm>
+#include <type_traits>
+
+#include "core/numbers.h"
+
+namespace KAV_ENGINE {
+
+// A symmetric kernel in Q15: at[k] weighs each of the two samples at distance k. The whole kernel adds up to
+// 32768, the centre taking what rounding leaves.
+struct GaussTaps {
+    uint16_t at[4];
+};
+
+// `count` is odd and at most 7. A tap is its weight plus `rounding`, truncated.
+GaussTaps makeGaussTaps(int32_t count, double sigma, double rounding = 0.5);
+
+namespace gauss {
+
+// A pair of mirrored samples; that of two 8-bit samples leaves room for the fast 16-bit products.
+template <class Sample>
+using Pair = std::conditional_t<sizeof(Sample) == 1, uint16_t, uint32_t>;
+
+// (pair * tap) with the row's fraction bits, truncated.
+template <class Sample>
+constexpr uint16_t truncatedTerm(Pair<Sample> pair, uint16_t tap) {
+    if constexpr (sizeof(Sample) == 1) {
+        // The high half of a 16-bit product, for which processors have an instruction.
+        return static_cast<uint16_t>(uint32_t{static_cast<uint16_t>(pair << 6)} * tap >> 16);
+    } else {
+        return static_cast<uint16_t>(pair * tap >> 15);
+    }
+}
+
+// a * b in Q15, rounded. The form is the one that compilers turn into a single 16-bit instruction.
+constexpr int16_t roundedProduct(int16_t a, int16_t b) {
+    return static_cast<int16_t>(((int32_t{a} * b >> 14) + 1) >> 1);
+}
+
+template <class Sample>
+constexpr int32_t kRowShift = sizeof(Sample) == 1 ? 10 : 15;
+
+// Columns whose neighbours may lie beyond the row.
+template <int kRadius, int kChannels, class Sample>
+void filterEdge(uint16_t* out, const Sample* in, int32_t begin, int32_t end, int32_t width,
+                const GaussTaps& taps) {
+    for (int32_t x = begin; x < end; ++x) {
+        for (int32_t c = 0; c < kChannels; ++c) {
+            const auto at = [&](int32_t column) {
+                return uint32_t{in[std::clamp(column, 0, width - 1) * kChannels + c]};
+            };
+            uint32_t sum = at(x) * taps.at[0] + (1 << (kRowShift<Sample> - 1));
+            for (int32_t k = 1; k <= kRadius; ++k) sum += (at(x - k) + at(x + k)) * taps.at[k];
+            out[x * kChannels + c] = static_cast<uint16_t>(sum >> kRowShift<Sample>);
+        }
+    }
+}
+
+}  // namespace gauss
+
+// Filters a row of `width` pixels of interleaved channels; samples beyond its ends repeat the last ones. Sums
+// are rounded, but with kTruncates the columns in groups of eight take truncated terms.
+template <int kRadius, int kChannels, bool kTruncates, class Sample>
+void gaussRow(uint16_t* __restrict out, const Sample* __restrict in, int32_t width, const GaussTaps& taps) {
+    using Pair = gauss::Pair<Sample>;
+    constexpr int32_t kShift = gauss::kRowShift<Sample>, kHalf = 1 << (kShift - 1);
+    const uint16_t t0 = taps.at[0], t1 = taps.at[1], t2 = taps.at[2], t3 = taps.at[3];
+    const auto pair = [in](int32_t i, int32_t k) {
+        return static_cast<Pair>(in[i - k * kChannels] + in[i + k * kChannels]);
+    };
+    const int32_t inner = std::max(4, width - kRadius);
+    const int32_t groups = kTruncates && width >= 17 ? 4 + alignUp(width - 16, 8) : 4;  // from column 4
+
+    gauss::filterEdge<kRadius, kChannels>(out, in, 0, std::min(4, width), width, taps);
+    int32_t i = 4 * kChannels;
+    for (; i < groups * kChannels; ++i) {
+        uint16_t sum = gauss::truncatedTerm<Sample>(in[i], t0);
+        if constexpr (kRadius >= 1) sum += gauss::truncatedTerm<Sample>(pair(i, 1), t1);
+        if constexpr (kRadius >= 2) sum += gauss::truncatedTerm<Sample>(pair(i, 2), t2);
+        if constexpr (kRadius >= 3) sum += gauss::truncatedTerm<Sample>(pair(i, 3), t3);
+        out[i] = sum;
+    }
+    for (; i < inner * kChannels; ++i) {
+        uint32_t sum = uint32_t{in[i]} * t0 + kHalf;
+        if constexpr (kRadius >= 1) sum += uint32_t{pair(i, 1)} * t1;
+        if constexpr (kRadius >= 2) sum += uint32_t{pair(i, 2)} * t2;
+        if constexpr (kRadius >= 3) sum += uint32_t{pair(i, 3)} * t3;
+        out[i] = static_cast<uint16_t>(sum >> kShift);
+    }
+    gauss::filterEdge<kRadius, kChannels>(out, in, inner, width, width, taps);
+}
+
+// Combines seven filtered rows into one of `count` 8-bit samples. In groups of eight each product is rounded;
+// the rest takes one exact sum (kExactTail) or seven rounded products.
+template <bool kExactTail>
+void gaussColumn(uint8_t* __restrict out, const uint16_t* const* rows, int32_t count, const GaussTaps& taps) {
+    const uint16_t *r0 = rows[0], *r1 = rows[1], *r2 = rows[2], *r3 = rows[3], *r4 = rows[4], *r5 = rows[5],
+                   *r6 = rows[6];
+    const int16_t t1 = static_cast<int16_t>(taps.at[1]), t2 = static_cast<int16_t>(taps.at[2]),
+                  t3 = static_cast<int16_t>(taps.at[3]);
+    // The centre can be 32768, which 16 bits do not hold: 1 minus it always fits.
+    const int16_t rest = static_cast<int16_t>(32768 - taps.at[0]);
+    int32_t x = 0;
+    for (; x < (count & ~7); ++x) {
+        const int16_t sum =
+            static_cast<int16_t>(r3[x] + gauss::roundedProduct(static_cast<int16_t>(-r3[x]), rest) +
+                                 gauss::roundedProduct(static_cast<int16_t>(r2[x] + r4[x]), t1) +
+                                 gauss::roundedProduct(static_cast<int16_t>(r1[x] + r5[x]), t2) +
+                                 gauss::roundedProduct(static_cast<int16_t>(r0[x] + r6[x]), t3));
+        out[x] = toByte((sum + 16) >> 5);
+    }
+    for (; x < count; ++x) {
+        if constexpr (kExactTail) {
+            const int32_t sum = r3[x] * taps.at[0] + (r2[x] + r4[x]) * taps.at[1] +
+                                (r1[x] + r5[x]) * taps.at[2] + (r0[x] + r6[x]) * taps.at[3];
+            out[x] = static_cast<uint8_t>((sum + 524288) >> 20);
+        } else {
+            int32_t sum = 0;
+            for (int32_t k = 0; k < 7; ++k) sum += (rows[k][x] * taps.at[std::abs(k - 3)] + 16384) >> 15;
+            out[x] = toByte((sum + 16) >> 5);
+        }
+    }
+}
+
+// The same for 16-bit samples: truncated terms in groups of eight, one rounded sum after them.
+inline void gaussColumn16(uint16_t* __restrict out, const uint16_t* const* rows, int32_t count,
+                          const GaussTaps& taps) {
+    const uint16_t *r0 = rows[0], *r1 = rows[1], *r2 = rows[2], *r3 = rows[3], *r4 = rows[4], *r5 = rows[5],
+                   *r6 = rows[6];
+    const uint32_t t0 = taps.at[0], t1 = taps.at[1], t2 = taps.at[2], t3 = taps.at[3];
+    int32_t x = 0;
+    for (; x < (count & ~7); ++x) {
+        out[x] = static_cast<uint16_t>((r3[x] * t0 >> 15) + ((uint32_t{r2[x]} + r4[x]) * t1 >> 15) +
+                                       ((uint32_t{r1[x]} + r5[x]) * t2 >> 15) +
+                                       ((uint32_t{r0[x]} + r6[x]) * t3 >> 15));
+    }
+    for (; x < count; ++x) {
+        const uint32_t sum = r3[x] * t0 + (uint32_t{r2[x]} + r4[x]) * t1 + (uint32_t{r1[x]} + r5[x]) * t2 +
+                             (uint32_t{r0[x]} + r6[x]) * t3;
+        out[x] = static_cast<uint16_t>((sum + 16384) >> 15);
+    }
+}
+
+}  // namespace KAV_ENGINE

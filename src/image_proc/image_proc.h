@@ -1,0 +1,115 @@
+// Image operations over a heap for temporaries and, if there is one, an executor for bands of rows. Every
+// operation takes the object, the destination and then its sources; results never depend on the executor.
+#pragma once
+
+#include "image/image.h"
+
+namespace KAV_ENGINE {
+
+struct ParallelExecutor;
+
+struct ImageProc {
+    Heap2* heap;
+    ParallelExecutor* executor;  // null: everything runs on the calling thread
+};
+
+Status construct_ImageProc(ImageProc* proc, Heap2* heap) KAV_SYMBOL(construct_ImageProc);
+Status destruct_ImageProc(ImageProc* proc) KAV_SYMBOL(destruct_ImageProc);
+Status ImageProc_init(ImageProc* proc) KAV_SYMBOL(ImageProc_init);
+Status ImageProc_setParallelExecutor(ImageProc* proc, ParallelExecutor* executor)
+    KAV_SYMBOL(ImageProc_setParallelExecutor);
+
+// The heap bytes that work on images of this size may take.
+uint32_t ImageProc_getBufferSize(int32_t width, int32_t height, ImageFormat format)
+    KAV_SYMBOL(ImageProc_getBufferSize);
+int32_t ImageProc_filterRank_getBufferSize(int32_t width, int32_t height, ImageFormat format)
+    KAV_SYMBOL(ImageProc_filterRank_getBufferSize);
+
+// Bilinear resampling to the destination's size; images of equal size are copied or converted. The source
+// has the destination's pixel layout; a kUint8 destination also takes the luma of a YUV image.
+Status ImageProc_resizeImage(ImageProc* proc, Image* dst, const Image* src) KAV_SYMBOL(ImageProc_resizeImage);
+
+// Reduces by averaging the area that each destination pixel covers.
+Status ImageProc_shrinkImage(ImageProc* proc, Image* dst, const Image* src) KAV_SYMBOL(ImageProc_shrinkImage);
+
+// Gaussian blurs with `sigma` in pixels, in place too. pgaussBlur takes YUV images apart, blurs chroma with
+// half of sigma, and works at half size where sigma is large; gaussBlur2 blurs at full size. The 7x7 filters
+// look at plane 0 only, whatever the format, and are meant for a sigma of at most 1.8.
+Status ImageProc_pgaussBlur(ImageProc* proc, Image* dst, const Image* src, double sigma)
+    KAV_SYMBOL(ImageProc_pgaussBlur);
+Status ImageProc_gaussBlur2(ImageProc* proc, Image* dst, const Image* src, double sigma)
+    KAV_SYMBOL(ImageProc_gaussBlur2);
+Status ImageProc_filterGaussianBlur7x7_uint8(ImageProc* proc, Image* dst, const Image* src, double sigma)
+    KAV_SYMBOL(ImageProc_filterGaussianBlur7x7_uint8);
+Status ImageProc_filterGaussianBlur7x7_uint16(ImageProc* proc, Image* dst, const Image* src, double sigma)
+    KAV_SYMBOL(ImageProc_filterGaussianBlur7x7_uint16);
+Status ImageProc_filterGaussianBlur7x7_uint88(ImageProc* proc, Image* dst, const Image* src, double sigma)
+    KAV_SYMBOL(ImageProc_filterGaussianBlur7x7_uint88);
+
+// Converts between images of equal size. The cvtImage functions are the colour conversions among its pairs.
+Status ImageProc_cvt(ImageProc* proc, Image* dst, const Image* src) KAV_SYMBOL(ImageProc_cvt);
+Status ImageProc_cvtImageYuv420(ImageProc* proc, Image* dst, const Image* src)
+    KAV_SYMBOL(ImageProc_cvtImageYuv420);
+Status ImageProc_cvtImageYvu420(ImageProc* proc, Image* dst, const Image* src)
+    KAV_SYMBOL(ImageProc_cvtImageYvu420);
+Status ImageProc_cvtImageRgb888(ImageProc* proc, Image* dst, const Image* src)
+    KAV_SYMBOL(ImageProc_cvtImageRgb888);
+
+// Fill every plane; for semi-planar images u and v are the chroma bytes in memory order. clearY sets the
+// chroma to 128. The last one takes any image of four-byte pixels.
+Status ImageProc_clear(ImageProc* proc, Image* image, int32_t y, int32_t u, int32_t v)
+    KAV_SYMBOL(ImageProc_clear);
+Status ImageProc_clearY(ImageProc* proc, Image* image, int32_t value) KAV_SYMBOL(ImageProc_clearY);
+Status ImageProc_ImageFloat_clearY(ImageProc* proc, Image* image, float value)
+    KAV_SYMBOL(ImageProc_ImageFloat_clearY);
+
+// Mixes a and b under a kUint8 image of weights: 128 gives a, 0 gives b. dst may be a or b.
+Status ImageProc_blend(ImageProc* proc, Image* dst, const Image* a, const Image* b, const Image* alpha)
+    KAV_SYMBOL(ImageProc_blend);
+
+struct ImageProcBlendArgs {
+    ImageProc* proc;
+    Image* dst;
+    const Image *a, *b, *alpha;
+};
+
+// The blend of semi-planar images, and one of kRgb888 images with a weight for each byte.
+Status ImageProc_blendImageWrapper(ImageProcBlendArgs* args) KAV_SYMBOL(ImageProc_blendImageWrapper);
+
+// Sizes of the shape width x height: the largest inside a box, the smallest that covers it, and the smallest
+// that has at least `area` pixels (at most 32 times as wide and high).
+Status ImageProc_getSizeFit(int32_t* outWidth, int32_t* outHeight, int32_t width, int32_t height,
+                            int32_t boxWidth, int32_t boxHeight) KAV_SYMBOL(ImageProc_getSizeFit);
+Status ImageProc_getSizeMax(int32_t* outWidth, int32_t* outHeight, int32_t width, int32_t height,
+                            int32_t boxWidth, int32_t boxHeight) KAV_SYMBOL(ImageProc_getSizeMax);
+Status ImageProc_getSizeArea(int32_t* outWidth, int32_t* outHeight, int32_t width, int32_t height,
+                             int32_t area) KAV_SYMBOL(ImageProc_getSizeArea);
+
+void ImageProc_debugDumpImage() KAV_SYMBOL(ImageProc_debugDumpImage);  // does nothing
+
+// How the arguments of a band of rows begin. The setters serve outside callers that keep such records.
+struct ImageProcBandArgs {
+    ImageProc* proc;
+    Image* dst;
+    const Image* src;
+};
+
+#define KAV_BAND_ARGS_SETTER(name)                                                                  \
+    Status ImageProc_##name(ImageProcBandArgs* args, ImageProc* proc, Image* dst, const Image* src) \
+        KAV_SYMBOL(ImageProc_##name)
+
+KAV_BAND_ARGS_SETTER(resizerImageFloat_setArgs);
+KAV_BAND_ARGS_SETTER(resizerImageInt32_setArgs);
+KAV_BAND_ARGS_SETTER(resizerImageUint8_setArgs);
+KAV_BAND_ARGS_SETTER(resizerImageUint888_setArgs);
+KAV_BAND_ARGS_SETTER(resizerImageUint8888_setArgs);
+KAV_BAND_ARGS_SETTER(resizerImageUint16_setArgs);
+KAV_BAND_ARGS_SETTER(resizerImageUV_setArgs);
+KAV_BAND_ARGS_SETTER(shrinkaverageImageUint8_setArgs);
+KAV_BAND_ARGS_SETTER(shrinkaverageImageUint16_setArgs);
+KAV_BAND_ARGS_SETTER(shrinkaverageImageInt32_setArgs);
+KAV_BAND_ARGS_SETTER(shrinkaverageImageUV_setArgs);
+
+#undef KAV_BAND_ARGS_SETTER
+
+}  // namespace KAV_ENGINE

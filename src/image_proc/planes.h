@@ -1,0 +1,57 @@
+// Single planes of images, as images of their own.
+#pragma once
+
+#include <algorithm>
+#include <cstring>
+
+#include "image/image.h"
+
+namespace KAV_ENGINE {
+
+constexpr bool isSemiplanar420(ImageFormat format) {
+    return format == kYuv420Semiplanar || format == kYvu420Semiplanar;
+}
+
+// Bytes of a pixel in the first plane; 0 for unknown formats.
+inline int32_t pixelBytes(ImageFormat format) {
+    if (!isKnownFormat(format)) return 0;
+    const PlaneLayout& plane = formatLayout(format).planes[0];
+    return plane.bytes >> plane.xShift;
+}
+
+// Luma is kUint8, interleaved chroma kUint88. Of an odd size, the half column and row are left out: they
+// repeat their neighbours, see repeatLastChroma.
+inline Image planeView(const Image* image, int32_t plane) {
+    const PlaneLayout& layout = formatLayout(image->format).planes[plane];
+    Image view = *image;
+    if (image->width > 0) view.width = std::max(image->width >> layout.xShift, 1);
+    if (image->height > 0) view.height = std::max(image->height >> layout.yShift, 1);
+    view.format = layout.bytes == 2 ? kUint88 : kUint8;
+    view.external = 1;
+    view.plane0 = planeOf(image, plane);
+    view.pitch0 = pitchOf(image, plane);
+    return view;
+}
+
+// Completes the chroma of an image whose planeViews were written.
+inline void repeatLastChroma(const Image* image) {
+    const ImageFormatLayout& layout = formatLayout(image->format);
+    for (int32_t p = 1; p < planeCount(layout); ++p) {
+        const Image view = planeView(image, p);
+        const int32_t bytes = layout.planes[p].bytes;
+        const int32_t width = (image->width + (1 << layout.planes[p].xShift) - 1) >> layout.planes[p].xShift;
+        const int32_t height =
+            (image->height + (1 << layout.planes[p].yShift) - 1) >> layout.planes[p].yShift;
+        if (width > view.width) {
+            for (int32_t y = 0; y < view.height; ++y) {
+                uint8_t* last = rowOf(&view, y) + view.width * bytes;
+                std::memcpy(last, last - bytes, bytes);
+            }
+        }
+        if (height > view.height) {
+            std::memcpy(rowOf(&view, height - 1), rowOf(&view, height - 2), width * bytes);
+        }
+    }
+}
+
+}  // namespace KAV_ENGINE

@@ -1,0 +1,245 @@
+// Projective warp of one pair of destination rows and the chroma row between them. The projection is exact at
+// the ends of short chunks and linear inside them; chunks that lie well inside the source need no test for
+// each pixel. All positions are Q15 source samples.
+#pragma once
+
+#include <algorithm>
+#include <cstddef>
+#include <cstdint>
+
+#include "core/numbers.h"
+
+namespace KAV_ENGINE {
+
+// An 8-bit plane or, for chroma, a plane of byte pairs with its size in pairs.
+struct WarpSource {
+    const uint8_t* plane;
+    ptrdiff_t pitch;
+    int32_t width, height;
+};
+
+// What tells the warps apart. Eight pixels (or four pairs) form a group, with weights relative to its first
+// one, when they share two source rows and the step along the row is at least leastStep and below the limit.
+struct WarpRules {
+    int32_t chunk;
+    int32_t leastStep;
+    int32_t lumaStepLimit, chromaStepLimit;
+    int32_t groupMargin;  // near the border, a group starts at least this many columns before the end
+};
+
+struct WarpPoint {
+    int64_t x, y;
+
+    bool isWithin(const WarpSource& source, int32_t margin) const {
+        const int64_t column = x >> 15, row = y >> 15;
+        return column >= 0 && column < source.width - margin && row >= 0 && row < source.height - 1;
+    }
+    WarpPoint operator+(WarpPoint other) const { return {x + other.x, y + other.y}; }
+    WarpPoint operator*(int64_t count) const { return {x * count, y * count}; }
+};
+
+namespace warp {
+
+// One byte between four neighbours, `across` bytes apart along the row, with 15-bit weights, truncated unless half
+// a unit (1 << 19) is given as rounding.
+template <int32_t kRounding = 0>
+uint8_t fineSample(const uint8_t* at, int32_t across, ptrdiff_t pitch, WarpPoint point) {
+    const auto fx = static_cast<int32_t>(point.x & 32767), fy = static_cast<int32_t>(point.y & 32767);
+    const int32_t top = at[0] * (32768 - fx) + at[across] * fx;
+    const int32_t bottom = at[pitch] * (32768 - fx) + at[pitch + across] * fx;
+    return static_cast<uint8_t>(((bottom >> 10) * fy + (top >> 10) * (32768 - fy) + kRounding) >> 20);
+}
+
+// The same with 7-bit weights, rounded.
+inline uint8_t quickSample(const uint8_t* at, ptrdiff_t pitch, WarpPoint point) {
+    const auto fx = static_cast<int32_t>(point.x >> 8 & 127), fy = static_cast<int32_t>(point.y >> 8 & 127);
+    const int32_t top = at[0] * (128 - fx) + at[1] * fx;
+    const int32_t bottom = at[pitch] * (128 - fx) + at[pitch + 1] * fx;
+    return static_cast<uint8_t>(((128 - fy) * top + fy * bottom + 8192) >> 14);
+}
+
+// kLanes pixels of kChannels bytes, from the first one's neighbours on; all lie between the same two rows.
+template <int kLanes, int kChannels>
+void sampleGroup(uint8_t* __restrict out, const WarpSource& source, WarpPoint point, WarpPoint step) {
+    const uint8_t* first = source.plane + (point.y >> 15) * source.pitch + (point.x >> 15) * kChannels;
+    const auto fx = static_cast<int32_t>(((point.x & 32767) + 128) >> 8);
+    const auto fy = static_cast<int32_t>(((point.y & 32767) + 128) >> 8);
+    const auto dx = static_cast<int32_t>(step.x), dy = static_cast<int32_t>(step.y);
+    uint16_t corners[4][8], wx[8], wy[8];
+    for (int32_t k = 0; k < kLanes; ++k) {
+        const int32_t px = fx + ((k * dx + 128) >> 8);
+        const uint8_t* at = first + (px >> 7) * kChannels;
+        const int32_t across = (px & 127) ? kChannels : 0;  // the next column may lie beyond the source
+        for (int32_t c = 0; c < kChannels; ++c) {
+            const int32_t i = k * kChannels + c;
+            corners[0][i] = at[c];
+            corners[1][i] = at[c + across];
+            corners[2][i] = at[c + source.pitch];
+            corners[3][i] = at[c + source.pitch + across];
+            wx[i] = static_cast<uint16_t>(px & 127);
+            wy[i] = static_cast<uint16_t>(fy + ((k * dy + 128) >> 8));
+        }
+    }
+    for (int32_t i = 0; i < 8; ++i) {
+        const auto top = static_cast<uint16_t>(corners[0][i] * (128 - wx[i]) + corners[1][i] * wx[i]) >> 7;
+        const auto bottom = static_cast<uint16_t>(corners[2][i] * (128 - wx[i]) + corners[3][i] * wx[i]) >> 7;
+        out[i] = static_cast<uint8_t>(static_cast<uint16_t>(top * (128 - wy[i]) + bottom * wy[i] + 64) >> 7);
+    }
+}
+
+}  // namespace warp
+
+// A Writer receives the samples: luma(row, x, value) with row 0 or 1 of the pair, chroma(x, first, second)
+// with x the first byte of the pair, and noLuma(row, x) and noChroma(x) for positions outside the source.
+template <WarpRules kRules, class Writer>
+class RowPairWarp {
+  public:
+    // `matrix` maps destination to source pixels, row-major. Without a chroma plane only luma is written.
+    RowPairWarp(Writer& writer, const WarpSource& luma, const WarpSource& chroma, const double* matrix)
+        : writer_(writer), luma_(luma), chroma_(chroma), m_(matrix) {}
+
+    // Produces `width` pixels of the destination rows y and y + 1 and of the chroma row between them. With
+    // `rows` 1 there is no row y + 1.
+    void run(int32_t y, int32_t width, int32_t rows = 2) const {
+        double row0[3], row1[3];  // numerators and denominator at the next end of a chunk
+        for (int32_t i = 0; i < 3; ++i) {
+            row0[i] = m_[3 * i + 2] + m_[3 * i + 1] * y;
+            row1[i] = row0[i] + m_[3 * i + 1];
+        }
+        WarpPoint start[2] = {project(row0), project(row1)};
+        bool startsInside = false;  // the first chunk is always tested row by row
+        for (int32_t x = 0; x < width; x += kRules.chunk) {
+            const int32_t count = std::min(kRules.chunk, width - x);
+            for (int32_t i = 0; i < 3; ++i) {
+                row0[i] += count * m_[3 * i];
+                row1[i] += count * m_[3 * i];
+            }
+            const WarpPoint end[2] = {project(row0), project(row1)};
+            const WarpPoint step[2] = {stepBetween(start[0], end[0], count),
+                                       stepBetween(start[1], end[1], count)};
+            const bool endsInside = end[0].isWithin(luma_, 7) && end[1].isWithin(luma_, 7);
+            for (int32_t row = 0; row < rows; ++row) {
+                const bool inside =
+                    (startsInside && endsInside) ||
+                    (start[row].isWithin(luma_, 15) && (start[row] + step[row] * count).isWithin(luma_, 15));
+                inside ? innerLuma(row, x, count, start[row], step[row])
+                       : borderLuma(row, x, count, start[row], step[row]);
+            }
+            if (chroma_.plane) {
+                // The mean of the two rows, in the half-size plane.
+                const WarpPoint from = {(start[0].x + start[1].x + 2) >> 2,
+                                        (start[0].y + start[1].y + 2) >> 2};
+                const WarpPoint by = {((step[0].x + step[1].x + 2) >> 2) * 2,
+                                      ((step[0].y + step[1].y + 2) >> 2) * 2};
+                from.isWithin(chroma_, 7) && (from + by * count).isWithin(chroma_, 7)
+                    ? innerChroma(x, count, from, by)
+                    : borderChroma(x, (count + 1) / 2, from, by);
+            }
+            start[0] = end[0];
+            start[1] = end[1];
+            startsInside = endsInside;
+        }
+    }
+
+  private:
+    static WarpPoint project(const double* row) {
+        return {toInt32(row[0] * 32768.0 / row[2]), toInt32(row[1] * 32768.0 / row[2])};
+    }
+    static WarpPoint stepBetween(WarpPoint start, WarpPoint end, int32_t count) {
+        return {(end.x - start.x) / count, (end.y - start.y) / count};
+    }
+    static const uint8_t* sampleAt(const WarpSource& source, int32_t channels, WarpPoint point) {
+        return source.plane + (point.y >> 15) * source.pitch + (point.x >> 15) * channels;
+    }
+    static bool formsGroup(WarpPoint point, WarpPoint step, int32_t lanes, int32_t stepLimit) {
+        const int64_t lastY = (point.y & 32767) + lanes * step.y;
+        return step.x >= kRules.leastStep && step.x < stepLimit && lastY >= 0 && lastY < 32768;
+    }
+
+    void lumaGroup(int32_t row, int32_t x, WarpPoint point, WarpPoint step) const {
+        uint8_t values[8];
+        warp::sampleGroup<8, 1>(values, luma_, point, step);
+        for (int32_t k = 0; k < 8; ++k) writer_.luma(row, x + k, values[k]);
+    }
+
+    void innerLuma(int32_t row, int32_t x, int32_t count, WarpPoint point, WarpPoint step) const {
+        const int32_t end = x + count;
+        while (x < end) {
+            const bool whole = end - x >= 8;
+            if (whole && formsGroup(point, step, 8, kRules.lumaStepLimit)) {
+                lumaGroup(row, x, point, step);
+                x += 8;
+                point = point + step * 8;
+                continue;
+            }
+            for (int32_t stop = whole ? x + 8 : end; x < stop; ++x, point = point + step) {
+                writer_.luma(row, x, warp::quickSample(sampleAt(luma_, 1, point), luma_.pitch, point));
+            }
+        }
+    }
+
+    void borderLuma(int32_t row, int32_t x, int32_t count, WarpPoint point, WarpPoint step) const {
+        const int32_t end = x + count;
+        while (x < end) {
+            const int64_t column = point.x >> 15, line = point.y >> 15;
+            if (column < 0 || column >= luma_.width || line < 0 || line >= luma_.height) {
+                writer_.noLuma(row, x);
+            } else if (column == luma_.width - 1 || line == luma_.height - 1) {
+                writer_.luma(row, x, *sampleAt(luma_, 1, point));
+            } else if (column < luma_.width - kRules.groupMargin && end - x > 8 &&
+                       formsGroup(point, step, 8, kRules.lumaStepLimit)) {
+                lumaGroup(row, x, point, step);
+                x += 8;
+                point = point + step * 8;
+                continue;
+            } else {
+                writer_.luma(row, x, warp::fineSample(sampleAt(luma_, 1, point), 1, luma_.pitch, point));
+            }
+            ++x;
+            point = point + step;
+        }
+    }
+
+    void finePair(int32_t x, WarpPoint point) const {
+        const uint8_t* at = sampleAt(chroma_, 2, point);
+        writer_.chroma(x, warp::fineSample(at, 2, chroma_.pitch, point),
+                       warp::fineSample(at + 1, 2, chroma_.pitch, point));
+    }
+
+    void innerChroma(int32_t x, int32_t count, WarpPoint point, WarpPoint step) const {
+        const int32_t end = x + count, groupsEnd = x + (count & ~15);
+        while (x < end) {
+            if (x < groupsEnd && formsGroup(point, step, 4, kRules.chromaStepLimit)) {
+                uint8_t values[8];
+                warp::sampleGroup<4, 2>(values, chroma_, point, step);
+                for (int32_t k = 0; k < 8; k += 2) writer_.chroma(x + k, values[k], values[k + 1]);
+                x += 8;
+                point = point + step * 4;
+                continue;
+            }
+            for (int32_t stop = x < groupsEnd ? x + 8 : end; x < stop; x += 2, point = point + step) {
+                finePair(x, point);
+            }
+        }
+    }
+
+    void borderChroma(int32_t x, int32_t pairs, WarpPoint point, WarpPoint step) const {
+        for (int32_t i = 0; i < pairs; ++i, x += 2, point = point + step) {
+            const int64_t column = point.x >> 15, line = point.y >> 15;
+            if (column < 0 || column >= chroma_.width || line < 0 || line >= chroma_.height) {
+                writer_.noChroma(x);
+            } else if (column == chroma_.width - 1 || line == chroma_.height - 1) {
+                const uint8_t* at = sampleAt(chroma_, 2, point);
+                writer_.chroma(x, at[0], at[1]);
+            } else {
+                finePair(x, point);
+            }
+        }
+    }
+
+    Writer& writer_;
+    const WarpSource luma_, chroma_;
+    const double* m_;
+};
+
+}  // namespace KAV_ENGINE

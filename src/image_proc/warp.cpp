@@ -1,0 +1,100 @@
+#include "image_proc/warp.h"
+
+#include "concurrent/bands.h"
+#include "core/numbers.h"
+#include "image_proc/planes.h"
+#include "image_proc/warp_region.h"
+
+namespace KAV_ENGINE {
+
+namespace {
+
+using BlockWarp = void (*)(const Image* dst, const WarpBlock& block, const Image* src, const WarpQuad& quad,
+                           WarpFlags flags);
+
+constexpr int32_t kBlock = 128;  // the projection is exact at the corners of blocks of this size
+
+// Pixels go into the destination as they come, so both sides need the same ones; chroma needs chroma.
+bool haveSamePixels(const Image* dst, const Image* src) {
+    return pixelBytes(dst->format) == pixelBytes(src->format) &&
+           (!isSemiplanar420(dst->format) || isSemiplanar420(src->format));
+}
+
+// Fails for points on or behind the camera's plane and for such that lie too far out.
+bool project(WarpCorner* out, int32_t column, int32_t row, const double* m) {
+    constexpr double kFarthest = 1 << 30;
+    const double x = column, y = row;
+    const double w = (y * m[7] + x * m[6]) + m[8];
+    if (!(w > 1e-16)) return false;
+    const double sourceX = ((y * m[1] + x * m[0]) + m[2]) * 32768.0 / w;
+    const double sourceY = ((y * m[4] + x * m[3]) + m[5]) * 32768.0 / w;
+    if (!(sourceX >= -kFarthest && sourceX <= kFarthest && sourceY >= -kFarthest && sourceY <= kFarthest)) {
+        return false;
+    }
+    *out = {toInt32(sourceX + 0.5), toInt32(sourceY + 0.5)};
+    return true;
+}
+
+Status warpImage(ImageProc* proc, Image* dst, const Image* src, const double* matrix, WarpFlags flags) {
+    const BlockWarp warpBlock = src->format == kUint8 || isSemiplanar420(src->format) ? warpBlock8
+                                : src->format == kInt32                               ? warpBlockInt32
+                                : Image_isUint8888(src->format)                       ? warpBlock8888
+                                                                                      : nullptr;
+    if (!warpBlock) return kFailure;
+    if (!haveSamePixels(dst, src)) return kInvalidArgument;
+
+    // The blocks of a band start at its first row, so this cut shows in the pixels.
+    const Bands quarters = {dst->height, 4, 32};
+    return forBands(proc->executor, quarters, [&](Band band) {
+        for (int32_t top = band.begin; top < band.end; top += kBlock) {
+            for (int32_t left = 0; left < dst->width; left += kBlock) {
+                const WarpBlock block = {left, top, std::min(left + kBlock, dst->width),
+                                         std::min(top + kBlock, band.end)};
+                WarpQuad quad;
+                if (project(&quad.topLeft, block.left, block.top, matrix) &&
+                    project(&quad.bottomLeft, block.left, block.bottom, matrix) &&
+                    project(&quad.topRight, block.right, block.top, matrix) &&
+                    project(&quad.bottomRight, block.right, block.bottom, matrix)) {
+                    warpBlock(dst, block, src, quad, flags);
+                }
+            }
+        }
+        return kOk;
+    });
+}
+
+}  // namespace
+
+Status ImageProc_render(ImageProc* proc, Image* dst, const Image* src, const double* matrix) {
+    return warpImage(proc, dst, src, matrix, {.bilinear = true, .fillOutside = true});
+}
+
+Status ImageProc_render_wParam(ImageProc* proc, const int32_t* options, Image* dst, const Image* src,
+                               const double* matrix) {
+    const WarpFlags flags = {.bilinear = options[1] != 0,
+                             .bilinearChroma = options[2] != 0,
+                             .fillOutside = options[0] != 0,
+                             .edgeAsOutside = options[3] != 0};
+    return warpImage(proc, dst, src, matrix, flags);
+}
+
+Status ImageProc_render_with4Points(ImageProc*, Image* dst, const int32_t* dstX, const int32_t* dstY,
+                                    const Image* src, const int32_t* srcX, const int32_t* srcY) {
+    const BlockWarp warpBlock = src->format == kUint8 || isSemiplanar420(src->format) ? warpBlock8
+                                : src->format == kInt32                               ? warpBlockInt32
+                                : src->format == kUint16                              ? warpBlockUint16
+                                                                                      : nullptr;
+    if (!warpBlock) return kOutOfMemory;  // what callers expect for a format that has no sampler
+    const WarpBlock block = {dstX[0] >> 15, dstY[0] >> 15, dstX[2] >> 15, dstY[1] >> 15};
+    if (block.left >= block.right || block.top >= block.bottom) return kOk;
+    if (!haveSamePixels(dst, src) || block.left < 0 || block.top < 0 || block.right > dst->width ||
+        block.bottom > dst->height) {
+        return kInvalidArgument;
+    }
+    warpBlock(dst, block, src,
+              {{srcX[0], srcY[0]}, {srcX[1], srcY[1]}, {srcX[2], srcY[2]}, {srcX[3], srcY[3]}},
+              {.bilinear = true, .bilinearChroma = true, .fillOutside = true});
+    return kOk;
+}
+
+}  // namespace KAV_ENGINE

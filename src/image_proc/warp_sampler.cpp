@@ -1,0 +1,313 @@
+#include <algorithm>
+
+#include "core/numbers.h"
+#include "image_proc/planes.h"
+#include "image_proc/warp_region.h"
+
+namespace KAV_ENGINE {
+
+namespace {
+
+// A position on a plane: the row around it and the one below, the column, and the fractions.
+struct Spot {
+    const uint8_t *row, *below;
+    int32_t column, fx, fy;
+
+    Spot(const Image* src, int32_t plane, int64_t x, int64_t y)
+        : row(rowOf(src, static_cast<int32_t>(y >> 15), plane)),
+          below(row + pitchOf(src, plane)),
+          column(static_cast<int32_t>(x >> 15)),
+          fx(static_cast<int32_t>(x & 32767)),
+          fy(static_cast<int32_t>(y & 32767)) {}
+};
+
+// Calls drawRow(y, row, regions, isWhole) for each row of the block that is drawn. Rows that the source
+// crosses from right to left are not.
+template <class DrawRow>
+void forEachRow(const Image* src, const WarpBlock& block, const WarpQuad& quad, const DrawRow& drawRow) {
+    if (block.left >= block.right || block.top >= block.bottom) return;
+    const bool isWhole = liesWellInside(quad, src);
+    const WarpRows rows(block, quad);
+    for (int32_t y = block.top; y < block.bottom; ++y) {
+        const WarpRow row = rows[y - block.top];
+        if (row.dx >= 1) drawRow(y, row, isWhole);
+    }
+}
+
+WarpRegions wholeRow(const WarpBlock& block) {
+    return {block.left, block.left, block.right, block.right};
+}
+
+// Samples of one width, kChannels to a pixel, each interpolated by itself.
+template <class Sample, int kChannels, class Wide>
+void warpSamples(const Image* dst, const WarpBlock& block, const Image* src, const WarpQuad& quad,
+                 WarpFlags flags) {
+    forEachRow(src, block, quad, [&](int32_t y, const WarpRow& row, bool isWhole) {
+        const WarpRegions regions =
+            isWhole ? wholeRow(block) : findRegions(row, lumaLimits(src), block.left, block.right);
+        auto* out = reinterpret_cast<Sample*>(rowOf(dst, y));
+
+        const auto fill = [&](int32_t begin, int32_t end) {
+            if (flags.fillOutside) std::fill(out + begin * kChannels, out + end * kChannels, Sample{0});
+        };
+        const auto copy = [&](int32_t begin, int32_t end) {
+            WarpRow at = row.from(begin - block.left);
+            for (int32_t x = begin; x < end; ++x, at.x += at.dx, at.y += at.dy) {
+                const Spot spot(src, 0, at.x, at.y);
+                const auto* pixel = reinterpret_cast<const Sample*>(spot.row) + spot.column * kChannels;
+                for (int32_t c = 0; c < kChannels; ++c) out[x * kChannels + c] = pixel[c];
+            }
+        };
+        const auto interpolate = [&](int32_t begin, int32_t end) {
+            WarpRow at = row.from(begin - block.left);
+            for (int32_t x = begin; x < end; ++x, at.x += at.dx, at.y += at.dy) {
+                const Spot spot(src, 0, at.x, at.y);
+                const auto* p0 = reinterpret_cast<const Sample*>(spot.row) + spot.column * kChannels;
+                const auto* p1 = reinterpret_cast<const Sample*>(spot.below) + spot.column * kChannels;
+                const Wide fx = spot.fx, fy = spot.fy;
+                for (int32_t c = 0; c < kChannels; ++c) {
+                    const Wide top = (p0[c] * (32768 - fx) + p0[c + kChannels] * fx) >> 15;
+                    const Wide bottom = (p1[c] * (32768 - fx) + p1[c + kChannels] * fx) >> 15;
+                    out[x * kChannels + c] = static_cast<Sample>((top * (32768 - fy) + bottom * fy) >> 15);
+                }
+            }
+        };
+
+        fill(block.left, regions.begin);
+        copy(regions.begin, regions.linearBegin);
+        flags.bilinear ? interpolate(regions.linearBegin, regions.linearEnd)
+                       : copy(regions.linearBegin, regions.linearEnd);
+        copy(regions.linearEnd, regions.end);
+        fill(regions.end, block.right);
+    });
+}
+
+// One byte between four neighbours with 15-bit weights; `across` is the distance to the right one.
+uint8_t fineSample(const Spot& spot, int32_t at, int32_t across) {
+    const uint8_t *p0 = spot.row + at, *p1 = spot.below + at;
+    const int32_t top = p0[0] * (32768 - spot.fx) + p0[across] * spot.fx;
+    const int32_t bottom = p1[0] * (32768 - spot.fx) + p1[across] * spot.fx;
+    return static_cast<uint8_t>(((32768 - spot.fy) * (top >> 10) + spot.fy * (bottom >> 10)) >> 20);
+}
+
+// The same with 7-bit weights.
+uint8_t coarseSample(const Spot& spot) {
+    const uint8_t *p0 = spot.row + spot.column, *p1 = spot.below + spot.column;
+    const int32_t wx = spot.fx >> 8, wy = spot.fy >> 8;
+    const int32_t top = p0[0] * (128 - wx) + p0[1] * wx;
+    const int32_t bottom = p1[0] * (128 - wx) + p1[1] * wx;
+    return static_cast<uint8_t>(((128 - wy) * top + wy * bottom + 8192) >> 14);
+}
+
+// The runs of plane 0 of an 8-bit block. Eight pixels that lie between the same two source rows form a group,
+// whose positions are rounded to 1/128 pixel from its first one.
+class LumaRun {
+  public:
+    LumaRun(uint8_t* out, const Image* src, const WarpRow& row, int32_t left)
+        : out_(out), src_(src), row_(row), left_(left), last_(src->width - 1) {
+        if (row.dx > 65534) return;
+        for (int32_t j = 0; j < 8; ++j) {
+            stepsX_[j] = static_cast<int32_t>((128 + j * row.dx) >> 8);
+            stepsY_[j] = static_cast<int32_t>((128 + j * row.dy) >> 8);
+        }
+    }
+
+    void copy(int32_t begin, int32_t end) const {
+        WarpRow at = row_.from(begin - left_);
+        for (int32_t x = begin; x < end; ++x, at = at.from(1)) {
+            const Spot spot(src_, 0, at.x, at.y);
+            out_[x] = spot.row[spot.column];
+        }
+    }
+
+    void copyGroups(int32_t begin, int32_t end) const {
+        forGroups(
+            begin, end,
+            [&](int32_t x, const Spot& spot) {
+                for (int32_t j = 0; j < 8; ++j) out_[x + j] = spot.row[columnOf(spot, j)];
+            },
+            [&](int32_t x) { copy(x, x + 8); }, [&](int32_t x) { copy(x, end); });
+    }
+
+    void interpolate(int32_t begin, int32_t end) const {
+        forGroups(
+            begin, end, [&](int32_t x, const Spot& spot) { interpolateGroup(out_ + x, spot); },
+            [&](int32_t x) {
+                for (int32_t j = 0; j < 8; ++j) out_[x + j] = coarseSample(spotAt(x + j));
+            },
+            [&](int32_t x) {
+                for (; x < end; ++x) {
+                    const Spot spot = spotAt(x);
+                    out_[x] = fineSample(spot, spot.column, 1);
+                }
+            });
+    }
+
+  private:
+    Spot spotAt(int32_t x) const {
+        const WarpRow at = row_.from(x - left_);
+        return Spot(src_, 0, at.x, at.y);
+    }
+
+    // The first column of a group's pixel j. Rounding up must not leave the row.
+    int32_t columnOf(const Spot& spot, int32_t j) const {
+        return std::min(spot.column + (((spot.fx >> 8) + stepsX_[j]) >> 7), last_);
+    }
+
+    template <class Group, class Eight, class Rest>
+    void forGroups(int32_t begin, int32_t end, const Group& group, const Eight& eight,
+                   const Rest& rest) const {
+        int32_t x = begin;
+        if (row_.dx <= 65534) {
+            for (; x + 8 <= end; x += 8) {
+                const Spot spot = spotAt(x);
+                const int64_t lastY = spot.fy + 8 * row_.dy;
+                lastY >= 0 && lastY <= 32767 ? group(x, spot) : eight(x);
+            }
+        }
+        rest(x);
+    }
+
+    void interpolateGroup(uint8_t* __restrict out, const Spot& spot) const {
+        int32_t corners[4][8], wx[8], wy[8];
+        for (int32_t j = 0; j < 8; ++j) {
+            const int32_t column = columnOf(spot, j), right = std::min(column + 1, last_);
+            corners[0][j] = spot.row[column];
+            corners[1][j] = spot.row[right];
+            corners[2][j] = spot.below[column];
+            corners[3][j] = spot.below[right];
+            wx[j] = ((spot.fx >> 8) + stepsX_[j]) & 127;
+            wy[j] = std::clamp((spot.fy >> 8) + stepsY_[j], 0, 128);
+        }
+        for (int32_t j = 0; j < 8; ++j) {
+            const int32_t top = (corners[0][j] * (128 - wx[j]) + corners[1][j] * wx[j]) >> 7;
+            const int32_t bottom = (corners[2][j] * (128 - wx[j]) + corners[3][j] * wx[j]) >> 7;
+            out[j] = static_cast<uint8_t>((top * (128 - wy[j]) + bottom * wy[j] + 64) >> 7);
+        }
+    }
+
+    uint8_t* const out_;
+    const Image* const src_;
+    const WarpRow row_;
+    const int32_t left_, last_;
+    int32_t stepsX_[8], stepsY_[8];
+};
+
+void warpLumaRow(uint8_t* out, const WarpBlock& block, const Image* src, const WarpRow& row,
+                 WarpRegions regions, WarpFlags flags) {
+    const LumaRun run(out, src, row, block.left);
+    if (flags.edgeAsOutside) {
+        regions.begin = flags.bilinear ? regions.linearBegin : block.right;
+        regions.end = flags.bilinear ? regions.linearEnd : block.right;
+        regions.linearBegin = regions.begin;
+        regions.linearEnd = regions.end;
+    }
+    if (flags.fillOutside) {
+        std::fill(out + block.left, out + regions.begin, uint8_t{0});
+        std::fill(out + regions.end, out + block.right, uint8_t{0});
+    }
+    if (flags.bilinear) {
+        run.copy(regions.begin, regions.linearBegin);
+        run.interpolate(regions.linearBegin, regions.linearEnd);
+        run.copyGroups(regions.linearEnd, regions.end);
+    } else {
+        run.copyGroups(regions.begin, regions.end);
+    }
+}
+
+// Interpolates the chroma pairs of the columns from `begin` to `end`; `at` is the first one's position on the
+// chroma plane. Four pairs that follow one another in the source share the weights of the first.
+void interpolatePairs(uint8_t* out, const Image* src, WarpRow at, int32_t begin, int32_t end) {
+    int32_t x = begin;
+    while (x + 8 < end) {
+        const Spot spot(src, 1, at.x, at.y);
+        const int32_t ex = (32768 - spot.fx) >> 10, ey = (32768 - spot.fy) >> 10;
+        const int64_t lastY = spot.fy + 4 * at.dy;
+        const bool isGroup = (spot.fx + 4 * at.dx) >> 15 == 4 && lastY >= 0 && lastY <= 32767;
+        const int32_t pairs = isGroup ? 4 : 1;
+        const uint8_t *p0 = spot.row + 2 * spot.column, *p1 = spot.below + 2 * spot.column;
+        for (int32_t b = 0; b < 2 * pairs; ++b) {
+            const int32_t left = p0[b] * ey + p1[b] * (32 - ey);
+            const int32_t right = p0[b + 2] * ey + p1[b + 2] * (32 - ey);
+            out[x + b] =
+                static_cast<uint8_t>((((left + 4) >> 3) * ex + ((right + 4) >> 3) * (32 - ex) + 64) >> 7);
+        }
+        x += 2 * pairs;
+        at = at.from(pairs);
+    }
+    for (; x < end; x += 2, at = at.from(1)) {
+        const Spot spot(src, 1, at.x, at.y);
+        out[x] = fineSample(spot, 2 * spot.column, 2);
+        out[x + 1] = fineSample(spot, 2 * spot.column + 1, 2);
+    }
+}
+
+void warpChromaRow(uint8_t* out, const WarpBlock& block, const Image* src, const WarpRow& row, bool isWhole,
+                   WarpFlags flags) {
+    // A pair belongs to the block of its first column.
+    const int32_t left = alignUp(block.left, 2), right = alignUp(block.right, 2);
+    WarpRegions regions = {left, left, right, right};
+    if (!isWhole) {
+        const WarpRegions exact = findRegions(row, chromaLimits(src), block.left, block.right);
+        regions.begin = alignUp(exact.begin, 2);
+        regions.linearBegin = alignUp(exact.linearBegin, 2);
+        regions.end = std::max(exact.end & ~1, regions.begin);
+        regions.linearEnd = std::max(exact.linearEnd & ~1, regions.linearBegin);
+    }
+    const auto positionOf = [&](int32_t x) {
+        WarpRow at = row.from(x - block.left);
+        at.x >>= 1;
+        at.y >>= 1;
+        return at;
+    };
+    const auto copy = [&](int32_t begin, int32_t end) {
+        WarpRow at = positionOf(begin);
+        for (int32_t x = begin; x < end; x += 2, at = at.from(1)) {
+            const Spot spot(src, 1, at.x, at.y);
+            out[x] = spot.row[2 * spot.column];
+            out[x + 1] = spot.row[2 * spot.column + 1];
+        }
+    };
+    if (flags.fillOutside) {
+        std::fill(out + left, out + regions.begin, uint8_t{128});
+        std::fill(out + regions.end, out + right, uint8_t{128});
+    }
+    copy(regions.begin, regions.linearBegin);
+    if (flags.bilinearChroma && (flags.bilinear || !isWhole)) {
+        interpolatePairs(out, src, positionOf(regions.linearBegin), regions.linearBegin, regions.linearEnd);
+    } else {
+        copy(regions.linearBegin, regions.linearEnd);
+    }
+    copy(regions.linearEnd, regions.end);
+}
+
+}  // namespace
+
+void warpBlock8(const Image* dst, const WarpBlock& block, const Image* src, const WarpQuad& quad,
+                WarpFlags flags) {
+    forEachRow(src, block, quad, [&](int32_t y, const WarpRow& row, bool isWhole) {
+        const WarpRegions regions =
+            isWhole ? wholeRow(block) : findRegions(row, lumaLimits(src), block.left, block.right);
+        warpLumaRow(rowOf(dst, y), block, src, row, regions, flags);
+        if (y % 2 == 0 && isSemiplanar420(dst->format)) {
+            warpChromaRow(rowOf(dst, y / 2, 1), block, src, row, isWhole, flags);
+        }
+    });
+}
+
+void warpBlock8888(const Image* dst, const WarpBlock& block, const Image* src, const WarpQuad& quad,
+                   WarpFlags flags) {
+    warpSamples<uint8_t, 4, int32_t>(dst, block, src, quad, flags);
+}
+
+void warpBlockInt32(const Image* dst, const WarpBlock& block, const Image* src, const WarpQuad& quad,
+                    WarpFlags flags) {
+    warpSamples<int32_t, 1, int64_t>(dst, block, src, quad, flags);
+}
+
+void warpBlockUint16(const Image* dst, const WarpBlock& block, const Image* src, const WarpQuad& quad,
+                     WarpFlags flags) {
+    warpSamples<uint16_t, 1, uint32_t>(dst, block, src, quad, flags);
+}
+
+}  // namespace KAV_ENGINE

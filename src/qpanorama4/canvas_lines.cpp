@@ -1,0 +1,244 @@
+#include "qpanorama4/canvas_lines.h"
+
+#include <cstring>
+
+#include "image/image.h"
+#include "image_proc/row_pair_warp.h"
+#include "qpanorama4/quad_path.h"
+
+namespace KAV_ENGINE {
+namespace {
+
+constexpr int32_t kChunk = 64;  // pixels sampled at a time
+
+// What becomes of a sample of 0, which would mark the pixel as empty.
+enum class Zero { kKeep, kLift, kLiftUnlessEmpty };
+
+// Bilinear with 7-bit weights.
+template <Zero zero>
+void sampleLuma(uint8_t* __restrict line, int32_t length, const Image* src, const LinePath& path) {
+    uint8_t top[2 * kChunk], bottom[2 * kChunk];
+    for (int32_t done = 0; done < length; done += kChunk) {
+        const int32_t count = std::min(kChunk, length - done);
+        const LinePath start = path.from(done);
+        for (int32_t i = 0; i < count; ++i) {
+            const LinePath at = start.from(i);
+            const uint8_t* pixel = rowOf(src, at.y >> 15) + (at.x >> 15);
+            std::memcpy(top + 2 * i, pixel, 2);
+            std::memcpy(bottom + 2 * i, pixel + src->pitch0, 2);
+        }
+        for (int32_t i = 0; i < count; ++i) {
+            const LinePath at = start.from(i);
+            const int32_t fx = (at.x >> 8) & 127, fy = (at.y >> 8) & 127;
+            const int32_t above = (128 - fx) * top[2 * i] + fx * top[2 * i + 1];
+            const int32_t below = (128 - fx) * bottom[2 * i] + fx * bottom[2 * i + 1];
+            int32_t value = ((128 - fy) * above + fy * below + 8192) >> 14;
+            if (zero == Zero::kLift) value = std::max(value, 1);
+            if (zero == Zero::kLiftUnlessEmpty) {
+                const int32_t any = top[2 * i] | top[2 * i + 1] | bottom[2 * i] | bottom[2 * i + 1];
+                value = std::max(value, std::min(any, 1));
+            }
+            line[done + i] = static_cast<uint8_t>(value);
+        }
+    }
+}
+
+// Bilinear with 15-bit weights.
+template <int32_t rounding>
+void samplePairs(uint8_t* line, int32_t pairs, const Image* src, const LinePath& path) {
+    for (int32_t i = 0; i < pairs; ++i) {
+        const LinePath at = path.from(i);
+        const uint8_t* pair = rowOf(src, at.y >> 15) + 2 * (at.x >> 15);
+        for (int32_t c = 0; c < 2; ++c)
+            line[2 * i + c] = warp::fineSample<rounding>(pair + c, 2, src->pitch0, {at.x, at.y});
+    }
+}
+
+void sampleNearestPairs(uint8_t* line, int32_t pairs, const Image* src, const LinePath& path) {
+    for (int32_t i = 0; i < pairs; ++i) {
+        const LinePath at = path.from(i);
+        std::memcpy(line + 2 * i, rowOf(src, (at.y + 16384) >> 15) + 2 * ((at.x + 16384) >> 15), 2);
+    }
+}
+
+// Whether `count` pixels stay between the same two source rows.
+bool keepsRows(const LinePath& path, int32_t count) {
+    const int64_t end = (path.y & 32767) + int64_t{path.dy} * count;
+    return end >= 0 && end <= 32767;
+}
+
+bool hasSmallStep(const LinePath& path) {
+    return path.dx >= 0 && path.dx < 49152;
+}
+
+// Eight bytes between the same two source rows, with weights relative to the first pixel.
+template <int32_t channels>
+void sampleGroup(uint8_t* line, const Image* src, const LinePath& path) {
+    warp::sampleGroup<8 / channels, channels>(line, {src->plane0, src->pitch0, src->width, src->height},
+                                              {path.x, path.y}, {path.dx, path.dy});
+}
+
+// The source's weight (Q15) along a line: `start` at the first pixel, `step` more at each further one.
+struct Ramp {
+    int32_t start, step;
+
+    Ramp(uint16_t w0, uint16_t w1, int32_t count) : start(w0), step((w1 - w0) / std::max(count, 1)) {}
+    int32_t at(int32_t n) const { return start + n * step; }
+};
+
+// An empty line pixel takes the whole sample.
+uint8_t blendLuma(uint8_t old, uint8_t sample, int32_t factor) {
+    const int32_t a = old == 0 ? 128 : factor;
+    return static_cast<uint8_t>((old * (128 - a) + a * sample + 64) >> 7);
+}
+
+void blendLumaSpan(uint8_t* line, Span span, const Image* src, const LinePath& path, const Ramp& ramp) {
+    uint8_t samples[kChunk];
+    for (int32_t done = span.begin; done < span.end; done += kChunk) {
+        const int32_t count = std::min(kChunk, span.end - done);
+        sampleLuma<Zero::kKeep>(samples, count, src, path.from(done));
+        for (int32_t i = 0; i < count; ++i)
+            line[done + i] = blendLuma(line[done + i], samples[i], ramp.at(done + i) >> 8);
+    }
+}
+
+using PairSampler = void (*)(uint8_t* line, int32_t pairs, const Image* src, const LinePath& path);
+
+template <PairSampler sample>
+void blendPairSpan(uint8_t* line, Span span, const Image* src, const LinePath& path, const Ramp& ramp) {
+    uint8_t samples[2 * kChunk];
+    for (int32_t done = span.begin; done < span.end; done += kChunk) {
+        const int32_t count = std::min(kChunk, span.end - done);
+        sample(samples, count, src, path.from(done));
+        for (int32_t i = 0; i < 2 * count; ++i) {
+            uint8_t& byte = line[2 * done + i];
+            const int32_t weight = ramp.at(done + i / 2);
+            byte = static_cast<uint8_t>((byte * (32768 - weight) + weight * samples[i] + 16384) >> 15);
+        }
+    }
+}
+
+int32_t pairsOf(int32_t length) {
+    return length > 0 ? (length + 1) / 2 : 0;
+}
+
+}  // namespace
+
+Status QP4R_render_line_uint8(uint8_t* line, int32_t length, const Image* src, int32_t x, int32_t y,
+                              int32_t dx, int32_t dy) {
+    const LinePath path{x, y, dx, dy};
+    const Span span = spanInside(path, length, src->width - 1, src->height - 1);
+    sampleLuma<Zero::kLiftUnlessEmpty>(line + span.begin, span.length(), src, path.from(span.begin));
+    return kOk;
+}
+
+Status QP4R_render_line_uint8_nocare(uint8_t* line, int32_t length, const Image* src, int32_t x, int32_t y,
+                                     int32_t dx, int32_t dy) {
+    const LinePath path{x, y, dx, dy};
+    const bool groups = dx >= 0 && dx < 57344 && dy >= -4095 && dy <= 4095;
+    int32_t n = 0;
+    for (; groups && n + 8 <= length; n += 8) {
+        const LinePath at = path.from(n);
+        if (keepsRows(at, 8)) {
+            sampleGroup<1>(line + n, src, at);
+            for (int32_t i = n; i < n + 8; ++i) line[i] = std::max<uint8_t>(line[i], 1);
+        } else {
+            sampleLuma<Zero::kLift>(line + n, 8, src, at);
+        }
+    }
+    sampleLuma<Zero::kLift>(line + n, length - n, src, path.from(n));
+    return kOk;
+}
+
+Status QP4R_render_line_uint88_nocare(uint8_t* line, int32_t length, const Image* src, int32_t x, int32_t y,
+                                      int32_t dx, int32_t dy) {
+    const LinePath path{x, y, dx, dy};
+    const int32_t pairs = pairsOf(length), grouped = hasSmallStep(path) ? length / 16 * 8 : 0;
+    int32_t n = 0;
+    for (; n < grouped; n += 4) {
+        const LinePath at = path.from(n);
+        if (keepsRows(at, 4))
+            sampleGroup<2>(line + 2 * n, src, at);
+        else
+            samplePairs<0>(line + 2 * n, 4, src, at);
+    }
+    samplePairs<0>(line + 2 * n, pairs - n, src, path.from(n));
+    return kOk;
+}
+
+Status QP4R_render_line_uint88nn(uint8_t* line, int32_t length, const Image* src, int32_t x, int32_t y,
+                                 int32_t dx, int32_t dy) {
+    const LinePath path{x, y, dx, dy};
+    const Span span = spanNearest(path, pairsOf(length), src->width, src->height);
+    sampleNearestPairs(line + 2 * span.begin, span.length(), src, path.from(span.begin));
+    return kOk;
+}
+
+Status QP4R_render_line_uint88nn_nocare(uint8_t* line, int32_t length, const Image* src, int32_t x, int32_t y,
+                                        int32_t dx, int32_t dy) {
+    sampleNearestPairs(line, pairsOf(length), src, {x, y, dx, dy});
+    return kOk;
+}
+
+Status QP4R_blend_line_uint8(uint8_t* line, int32_t length, const Image* src, int32_t x, int32_t y,
+                             int32_t dx, int32_t dy, uint16_t w0, uint16_t w1) {
+    const LinePath path{x, y, dx, dy};
+    const Span span = spanInside(path, length, src->width - 1, src->height - 1);
+    blendLumaSpan(line, span, src, path, Ramp(w0, w1, length));
+    return kOk;
+}
+
+Status QP4R_blend_line_uint8_nocare(uint8_t* line, int32_t length, const Image* src, int32_t x, int32_t y,
+                                    int32_t dx, int32_t dy, uint16_t w0, uint16_t w1) {
+    const LinePath path{x, y, dx, dy};
+    const Ramp ramp(w0, w1, length);
+    const bool groups = hasSmallStep(path);
+    int32_t n = 0;
+    for (; groups && n + 8 <= length; n += 8) {
+        const LinePath at = path.from(n);
+        if (!keepsRows(at, 8)) {
+            blendLumaSpan(line, {n, n + 8}, src, path, ramp);
+            continue;
+        }
+        uint8_t samples[8];
+        sampleGroup<1>(samples, src, at);
+        for (int32_t i = 0; i < 8; ++i) {  // the weights of a group are rounded from its first one
+            const int32_t factor = ((ramp.at(n) >> 1) + ((1 + i * ramp.step) >> 1)) >> 7;
+            line[n + i] = blendLuma(line[n + i], samples[i], std::clamp(factor, 0, 128));
+        }
+    }
+    blendLumaSpan(line, {n, length}, src, path, ramp);
+    return kOk;
+}
+
+Status QP4R_blend_line_uint88(uint8_t* line, int32_t length, const Image* src, int32_t x, int32_t y,
+                              int32_t dx, int32_t dy, uint16_t w0, uint16_t w1) {
+    const LinePath path{x, y, dx, dy};
+    const Span span = spanInside(path, pairsOf(length), src->width - 1, src->height - 1);
+    blendPairSpan<samplePairs<0>>(line, span, src, path, Ramp(w0, w1, length / 2));
+    return kOk;
+}
+
+Status QP4R_blend_line_uint88_nocare(uint8_t* line, int32_t length, const Image* src, int32_t x, int32_t y,
+                                     int32_t dx, int32_t dy, uint16_t w0, uint16_t w1) {
+    blendPairSpan<samplePairs<1 << 19>>(line, {0, pairsOf(length)}, src, {x, y, dx, dy},
+                                        Ramp(w0, w1, length / 2));
+    return kOk;
+}
+
+Status QP4R_blend_line_uint88nn(uint8_t* line, int32_t length, const Image* src, int32_t x, int32_t y,
+                                int32_t dx, int32_t dy, uint16_t w0, uint16_t w1) {
+    const LinePath path{x, y, dx, dy};
+    const Span span = spanNearest(path, pairsOf(length), src->width, src->height);
+    blendPairSpan<sampleNearestPairs>(line, span, src, path, Ramp(w0, w1, length / 2));
+    return kOk;
+}
+
+Status QP4R_blend_line_uint88nn_nocare(uint8_t* line, int32_t length, const Image* src, int32_t x, int32_t y,
+                                       int32_t dx, int32_t dy, uint16_t w0, uint16_t w1) {
+    blendPairSpan<sampleNearestPairs>(line, {0, pairsOf(length)}, src, {x, y, dx, dy},
+                                      Ramp(w0, w1, length / 2));
+    return kOk;
+}
+
+}  // namespace KAV_ENGINE

@@ -1,0 +1,272 @@
+// The operations that render two rows at a time, line by line, along paths in Q15.
+#include <cstring>
+
+#include "core/numbers.h"
+#include "image/image.h"
+#include "qpanorama4/canvas_format.h"
+#include "qpanorama4/canvas_lines.h"
+#include "qpanorama4/quad_path.h"
+
+namespace KAV_ENGINE {
+namespace {
+
+constexpr int32_t kWidestBlend = 128;
+
+// What a row pair of the rectangle covers in the destination.
+struct RowPair {
+    uint8_t* luma[2];  // the second is null below the image's last row
+    uint8_t* chroma;   // null for an image without chroma
+};
+
+RowPair rowPairAt(const Image* dst, const Rectangle& to, int32_t row) {
+    const int32_t y = to.top + row;
+    return {{rowOf(dst, y) + to.left, y + 1 < dst->height ? rowOf(dst, y + 1) + to.left : nullptr},
+            dst->format == kUint8 ? nullptr : rowOf(dst, y >> 1, 1) + (to.left & ~1)};
+}
+
+struct Frame {
+    const Image* luma;
+    Image chroma;  // no pixels when the image is not semi-planar
+
+    explicit Frame(const Image* image) : luma(image), chroma{} {
+        if (image) Image_initSubImageUV(&chroma, image, 0, 0, image->width, image->height);
+    }
+};
+
+// Render a line of `width` pixels, or its chroma pairs, and return the bytes that the frame covers. Without
+// `testsBounds` it covers all.
+template <bool testsBounds>
+Span renderLuma(uint8_t* line, int32_t width, const Frame& frame, const LinePath& at) {
+    if (!testsBounds) {
+        QP4R_render_line_uint8_nocare(line, width, frame.luma, at.x, at.y, at.dx, at.dy);
+        return {0, width};
+    }
+    QP4R_render_line_uint8(line, width, frame.luma, at.x, at.y, at.dx, at.dy);
+    return spanInside(at, width, frame.luma->width - 1, frame.luma->height - 1);
+}
+
+template <bool testsBounds>
+Span renderChroma(uint8_t* line, int32_t width, const Frame& frame, const LinePath& at) {
+    if (!testsBounds) {
+        QP4R_render_line_uint88nn_nocare(line, width, &frame.chroma, at.x, at.y, at.dx, at.dy);
+        return {0, width};
+    }
+    QP4R_render_line_uint88nn(line, width, &frame.chroma, at.x, at.y, at.dx, at.dy);
+    const Span pairs = spanNearest(at, (width + 1) / 2, frame.chroma.width, frame.chroma.height);
+    return {2 * pairs.begin, std::min(2 * pairs.end, width)};
+}
+
+template <bool testsBounds>
+void renderQuad(Image* dst, const Rectangle& to, const Image* src, const int32_t* srcX, const int32_t* srcY) {
+    if (to.empty()) return;
+    const Frame frame(src);
+    RowPairPath path(srcX, srcY, to.width, to.height);
+    for (int32_t row = 0; row < to.height; row += 2, path.next()) {
+        const RowPair rows = rowPairAt(dst, to, row);
+        if (rows.chroma) renderChroma<testsBounds>(rows.chroma, to.width, frame, chromaPath(path.luma(0)));
+        for (int32_t i = 0; i < 2; ++i)
+            if (rows.luma[i]) renderLuma<testsBounds>(rows.luma[i], to.width, frame, path.luma(i));
+    }
+}
+
+// The colour map's chroma pairs along a line: bilinear, 128 outside the map, the last column and row as they
+// are.
+void renderOffsets(uint8_t* line, int32_t width, const Image* map, const LinePath& path) {
+    for (int32_t i = 0; i < (width + 1) / 2; ++i) {
+        const LinePath at = path.from(i);
+        const int32_t x = at.x >> 15, y = at.y >> 15;
+        if (x < 0 || y < 0 || x >= map->width || y >= map->height) {
+            line[2 * i] = line[2 * i + 1] = 128;
+            continue;
+        }
+        const bool atEdge = x == map->width - 1 || y == map->height - 1;
+        const int32_t fx = at.x & 32767, fy = at.y & 32767;
+        const uint8_t* top = rowOf(map, y) + 2 * x;
+        const uint8_t* bottom = top + map->pitch0;
+        for (int32_t c = 0; c < 2; ++c) {
+            if (atEdge) {
+                line[2 * i + c] = top[c];
+                continue;
+            }
+            const int32_t above = (top[c] * (32768 - fx) + top[c + 2] * fx) >> 10;
+            const int32_t below = (bottom[c] * (32768 - fx) + bottom[c + 2] * fx) >> 10;
+            line[2 * i + c] = static_cast<uint8_t>((above * (32768 - fy) + below * fy) >> 20);
+        }
+    }
+}
+
+// Blends row pairs of a frame into a canvas through a blend map and, if there is one, a colour map.
+template <bool testsBounds>
+class RowPairBlender {
+  public:
+    RowPairBlender(Image* canvas, const Rectangle& to, const Image* frame, const Image* weightMap,
+                   const Image* ccMap)
+        : canvas_(canvas), to_(to), frame_(frame), weightMap_(weightMap), colours_(ccMap) {}
+
+    // The maps are sampled along one path for both rows.
+    void blend(int32_t row, const RowPairPath& path, const LinePath& weightPath, const LinePath& colourPath) {
+        const RowPair rows = rowPairAt(canvas_, to_, row);
+        makeFactors(rows, weightPath);
+        if (colours_.luma) {
+            std::memset(offsets_, 128, sizeof offsets_);
+            QP4R_render_line_uint8(offsets_, to_.width, colours_.luma, colourPath.x, colourPath.y,
+                                   colourPath.dx, colourPath.dy);
+        }
+        for (int32_t i = 0; i < 2; ++i)
+            if (rows.luma[i])
+                mix(rows.luma[i], renderLuma<testsBounds>(samples_, to_.width, frame_, path.luma(i)));
+        if (colours_.luma) renderOffsets(offsets_, to_.width, &colours_.chroma, chromaPath(colourPath));
+        mix(rows.chroma, renderChroma<testsBounds>(samples_, to_.width, frame_, chromaPath(path.luma(0))));
+    }
+
+  private:
+    // One factor for each column, 0 to 128: whole where the canvas is empty in one of the rows.
+    void makeFactors(const RowPair& rows, const LinePath& at) {
+        std::memset(factors_, 128, sizeof factors_);
+        QP4R_render_line_uint8(factors_, to_.width, weightMap_, at.x, at.y, at.dx, at.dy);
+        const uint8_t* first = rows.luma[0];
+        const uint8_t* second = rows.luma[1] ? rows.luma[1] : first;
+        for (int32_t i = 0; i < to_.width; ++i)
+            factors_[i] =
+                first[i] == 0 || second[i] == 0 ? 128 : static_cast<uint8_t>((factors_[i] + 1) >> 1);
+    }
+
+    void mix(uint8_t* __restrict line, Span span) const {
+        if (colours_.luma) {
+            for (int32_t i = span.begin; i < span.end; ++i) {
+                const int32_t sample = std::clamp(samples_[i] + offsets_[i] - 128, 1, 255);
+                line[i] =
+                    static_cast<uint8_t>((sample * factors_[i] + line[i] * (128 - factors_[i]) + 64) >> 7);
+            }
+        } else {
+            for (int32_t i = span.begin; i < span.end; ++i)
+                line[i] = static_cast<uint8_t>(
+                    (samples_[i] * factors_[i] + line[i] * (128 - factors_[i]) + 64) >> 7);
+        }
+    }
+
+    Image* canvas_;
+    Rectangle to_;
+    Frame frame_;
+    const Image* weightMap_;
+    Frame colours_;
+    uint8_t samples_[kWidestBlend], factors_[kWidestBlend], offsets_[kWidestBlend];
+};
+
+// A map's corner positions, Q12.
+struct MapQuad {
+    const Image* map;
+    const int32_t *x, *y;
+};
+
+template <bool testsBounds>
+Status renderBlock(Image* canvas, const Rectangle& to, const Image* frame, const int32_t* srcX,
+                   const int32_t* srcY, const MapQuad& weights, const MapQuad& colours) {
+    if (to.empty()) return kOk;
+    if (!weights.map) {
+        if (colours.map) return kInvalidArgument;
+        renderQuad<testsBounds>(canvas, to, frame, srcX, srcY);
+        return kOk;
+    }
+    if (to.width > kWidestBlend) return kInvalidArgument;
+    RowPairBlender<testsBounds> blender(canvas, to, frame, weights.map, colours.map);
+    RowPairPath path(srcX, srcY, to.width, to.height), weightPath(weights.x, weights.y, to.width, to.height);
+    RowPairPath colourPath =
+        colours.map ? RowPairPath(colours.x, colours.y, to.width, to.height) : weightPath;
+    for (int32_t row = 0; row < to.height; row += 2) {
+        blender.blend(row, path, weightPath.luma(0), colourPath.luma(0));
+        path.next();
+        weightPath.next();
+        colourPath.next();
+    }
+    return kOk;
+}
+
+// A map and its size over the frame's, Q15.
+struct ScaledMap {
+    const Image* map;
+    int32_t scaleX, scaleY;
+    bool centres;  // adds the offset between the pixel centres of map and frame, in units of the position
+
+    LinePath path(const LinePath& at, const Image* frame) const {
+        const double sx = scaleX / 32768.0, sy = scaleY / 32768.0;
+        const auto offset = [&](int32_t mapSize, int32_t frameSize) {
+            return centres ? (mapSize - frameSize) / (2.0 * frameSize) : 0.0;
+        };
+        return {toInt32(at.x * sx + offset(map->width, frame->width)),
+                toInt32(at.y * sy + offset(map->height, frame->height)), toInt32(at.dx * sx),
+                toInt32(at.dy * sy)};
+    }
+};
+
+template <bool testsBounds>
+Status blendQuad(Image* canvas, const int32_t* dstX, const int32_t* dstY, const Image* frame,
+                 const int32_t* srcX, const int32_t* srcY, const ScaledMap& weights,
+                 const ScaledMap& colours) {
+    const Rectangle to = rectangleOf(dstX, dstY);
+    if (to.empty()) return kOk;
+    if (to.width > kWidestBlend) return kInvalidArgument;
+    RowPairBlender<testsBounds> blender(canvas, to, frame, weights.map, colours.map);
+    RowPairPath path(srcX, srcY, to.width, to.height);
+    for (int32_t row = 0; row < to.height; row += 2, path.next()) {
+        blender.blend(row, path, weights.path(path.luma(1), frame),
+                      colours.map ? colours.path(path.luma(0), frame) : LinePath{});
+    }
+    return kOk;
+}
+
+}  // namespace
+
+Status QPanorama4ImageFunc_renderPartial(Image* dst, const int32_t* dstX, const int32_t* dstY,
+                                         const Image* src, const int32_t* srcX, const int32_t* srcY) {
+    if (!isCanvasFormat(dst->format) && dst->format != kUint8) return kUnsupported;
+    renderQuad<true>(dst, rectangleOf(dstX, dstY), src, srcX, srcY);
+    return kOk;
+}
+
+Status QPanorama4ImageFunc_drawPartial_nocare(Image* dst, const int32_t* dstX, const int32_t* dstY,
+                                              const Image* src, const int32_t* srcX, const int32_t* srcY) {
+    renderQuad<false>(dst, rectangleOf(dstX, dstY), src, srcX, srcY);
+    return kOk;
+}
+
+Status QPanorama4ImageFunc_blendPartial_(Image* canvas, const int32_t* dstX, const int32_t* dstY,
+                                         const Image* frame, const int32_t* srcX, const int32_t* srcY,
+                                         const Image* weightMap, int32_t sx, int32_t sy) {
+    return blendQuad<true>(canvas, dstX, dstY, frame, srcX, srcY, {weightMap, sx, sy, false}, {});
+}
+
+Status QPanorama4ImageFunc_blendPartial_nocare(Image* canvas, const int32_t* dstX, const int32_t* dstY,
+                                               const Image* frame, const int32_t* srcX, const int32_t* srcY,
+                                               const Image* weightMap, int32_t sx, int32_t sy) {
+    return blendQuad<false>(canvas, dstX, dstY, frame, srcX, srcY, {weightMap, sx, sy, true}, {});
+}
+
+Status QPanorama4ImageFunc_blendPartial_wCC_nocare(Image* canvas, const int32_t* dstX, const int32_t* dstY,
+                                                   const Image* frame, const int32_t* srcX,
+                                                   const int32_t* srcY, const Image* weightMap, int32_t sx,
+                                                   int32_t sy, const Image* ccMap, int32_t ccsx,
+                                                   int32_t ccsy) {
+    return blendQuad<false>(canvas, dstX, dstY, frame, srcX, srcY, {weightMap, sx, sy, true},
+                            {ccMap, ccsx, ccsy, true});
+}
+
+Status QPanorama4ImageFunc_blockRender(Image* canvas, int32_t left, int32_t top, int32_t width,
+                                       int32_t height, const Image* frame, const int32_t* srcX,
+                                       const int32_t* srcY, const Image* weightMap, const int32_t* weightX,
+                                       const int32_t* weightY, const Image* ccMap, const int32_t* ccX,
+                                       const int32_t* ccY) {
+    return renderBlock<true>(canvas, {left, top, width, height}, frame, srcX, srcY,
+                             {weightMap, weightX, weightY}, {ccMap, ccX, ccY});
+}
+
+Status QPanorama4ImageFunc_blockRender_nocare(Image* canvas, int32_t left, int32_t top, int32_t width,
+                                              int32_t height, const Image* frame, const int32_t* srcX,
+                                              const int32_t* srcY, const Image* weightMap,
+                                              const int32_t* weightX, const int32_t* weightY,
+                                              const Image* ccMap, const int32_t* ccX, const int32_t* ccY) {
+    return renderBlock<false>(canvas, {left, top, width, height}, frame, srcX, srcY,
+                              {weightMap, weightX, weightY}, {ccMap, ccX, ccY});
+}
+
+}  // namespace KAV_ENGINE
