@@ -19,7 +19,6 @@ class TestHeap {
     TestHeap& operator=(const TestHeap&) = delete;
 
     operator Env*() { return &env_; }
-    operator Heap2*() { return &env_.heap; }
     Heap2* heap2() { return &env_.heap; }
     uint32_t used() { return Heap2_getUsedSize(&env_.heap); }
 

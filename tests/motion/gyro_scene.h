@@ -11,6 +11,8 @@
 
 namespace KAV_ENGINE {
 
+namespace {  // the other tests have a TestHeap too
+
 class TestHeap {
   public:
     explicit TestHeap(uint32_t bytes = 8 << 20) : memory_(bytes) {
@@ -22,6 +24,8 @@ class TestHeap {
     std::vector<uint8_t> memory_;
     Heap2 heap_;
 };
+
+}  // namespace
 
 // An 8-bit image whose pixels come from a function of column and row.
 class GreyImage {
