@@ -5,7 +5,7 @@
 #include <vector>
 
 #include "image/luma_shrink.h"
-#include "test_heap.h"
+#include "support/test_env.h"
 
 namespace KAV_ENGINE {
 namespace {
@@ -34,7 +34,7 @@ char colourAt(ImageFormat format, int32_t x, int32_t y) {
 }
 
 TEST(Bayer, ShrinksReadOnlyGreens) {
-    TestHeap heap;
+    TestEnv heap;
     for (ImageFormat encoding : kEncodings) {
         for (ImageFormat format = encoding; format < encoding + 4; ++format) {
             SCOPED_TRACE(Image_getImageFormatStr(format));
@@ -81,7 +81,7 @@ TEST(Bayer, ShrinksByTheirRules) {
         {kBayer10M8L2PackedRggb + 1, 5, {26, 31}},  // the mean of 13 greens, then of 12
         {kBayer8Rggb, 6, {(6 * (1 + 3 + 5) / 2 + 6 * (0 + 2 + 4) / 2 + 3 * 180) / 18, 38}},
     };
-    TestHeap heap;
+    TestEnv heap;
     for (const auto& c : cases) {
         SCOPED_TRACE(&c - cases);
         ScopedImage source(heap), small(heap);
@@ -94,7 +94,7 @@ TEST(Bayer, ShrinksByTheirRules) {
 }
 
 TEST(Bayer, ShrinksCheckTheirFormat) {
-    TestHeap heap;
+    TestEnv heap;
     ScopedImage source(heap), small(heap);
     ASSERT_EQ(source.init(kBayer10M8L2PackedRggb, 8, 8), kOk);
     const int32_t rect[] = {0, 0, 8, 8};
@@ -105,7 +105,7 @@ TEST(Bayer, ShrinksCheckTheirFormat) {
 }
 
 TEST(Bayer, DemosaicsFlatColours) {
-    TestHeap heap;
+    TestEnv heap;
     for (ImageFormat encoding : {kBayer8Rggb, kBayer10UnpackedRggb, kBayer12UnpackedRggb, kBayer16Rggb}) {
         const int32_t bits = encoding == kBayer8Rggb            ? 0
                              : encoding == kBayer10UnpackedRggb ? 2
@@ -129,7 +129,7 @@ TEST(Bayer, DemosaicsFlatColours) {
 }
 
 TEST(Bayer, Demosaicing) {
-    TestHeap heap;
+    TestEnv heap;
     ScopedImage source(heap), rgb(heap);
     ASSERT_EQ(source.init(kBayer8Rggb, 4, 4), kOk);
     for (int32_t i = 0; i < 16; ++i) source->plane0[i] = static_cast<uint8_t>(i * i);
@@ -151,7 +151,7 @@ TEST(Bayer, Demosaicing) {
 }
 
 TEST(Bayer, Settings) {
-    TestHeap heap;
+    TestEnv heap;
     ScopedImage source(heap), rgb(heap);
     ASSERT_EQ(source.init(kBayer10UnpackedRggb, 4, 4), kOk);
     const struct {
@@ -193,7 +193,7 @@ TEST(Bayer, Mosaics) {
         {ImageRgb888_toBayer16, kRgb888, kBayer16Rggb + 3, {30, 0, 20, 0}, {20, 0, 10, 0}},
         {Image_conv_Rgb888ToBayer16, kBgr888, kBayer16Rggb, {0, 10, 0, 20}, {0, 20, 0, 30}},
     };
-    TestHeap heap;
+    TestEnv heap;
     for (const auto& c : cases) {
         SCOPED_TRACE(&c - cases);
         ScopedImage source(heap), mosaic(heap);

@@ -4,7 +4,7 @@
 #include <string>
 
 #include "image/bayer.h"
-#include "test_heap.h"
+#include "support/test_env.h"
 
 namespace KAV_ENGINE {
 namespace {
@@ -30,7 +30,7 @@ TEST(LumaShrink, SamplesEveryFormatAlike) {
         {kRgb888, 3, 1, 1},     {kAgrb8888, 4, 1, 1},         {kYuv444Uvy, 3, 2, 2},
         {kYuv422Uyvy, 2, 1, 1}, {kYuv422Vuyy, 2, 2, 1},       {kRgb565, 2, 0, 0},
     };
-    TestHeap heap;
+    TestEnv heap;
     for (const auto& c : cases) {
         SCOPED_TRACE(Image_getImageFormatStr(c.format));
         ScopedImage source(heap), small(heap);
@@ -64,7 +64,7 @@ TEST(LumaShrink, SamplesEveryFormatAlike) {
 }
 
 TEST(LumaShrink, StartsAtTheGroup) {
-    TestHeap heap;
+    TestEnv heap;
     ScopedImage source(heap), small(heap);
     ASSERT_EQ(source.init(kYuv422Yuyv, 6, 1), kOk);
     for (int32_t x = 0; x < 6; ++x) source->plane0[2 * x] = static_cast<uint8_t>(x);
@@ -74,7 +74,7 @@ TEST(LumaShrink, StartsAtTheGroup) {
 }
 
 TEST(LumaShrink, Refuses) {
-    TestHeap heap;
+    TestEnv heap;
     ScopedImage source(heap), small(heap);
     ASSERT_EQ(source.init(kUint8, 8, 8), kOk);
     ASSERT_EQ(small.init(kUint8, 3, 3), kOk);

@@ -4,7 +4,7 @@
 #include <vector>
 
 #include "image/pixel_fill.h"
-#include "test_heap.h"
+#include "support/test_env.h"
 
 namespace KAV_ENGINE {
 namespace {
@@ -45,7 +45,7 @@ TEST(YuvToRgb, Colours) {
         {0, 0, 0, {0, 135, 0}, {0, 136, 0}},
         {255, 255, 255, {255, 121, 255}, {255, 121, 255}},
     };
-    TestHeap heap;
+    TestEnv heap;
     ScopedImage planar420(heap), pairs420(heap), pairs422(heap), groups(heap), pixels(heap), rgb(heap),
         argb(heap);
     ASSERT_EQ(planar420.init(kYuv420Planar, 37, 3), kOk);
@@ -90,7 +90,7 @@ TEST(YuvToRgb, Colours) {
 }
 
 TEST(YuvToRgb, PixelsTakeTheChromaOfTheirBlock) {
-    TestHeap heap;
+    TestEnv heap;
     ScopedImage planar(heap), pairs(heap), rgb(heap);
     ASSERT_EQ(planar.init(kYuv420Planar, 5, 3), kOk);
     ASSERT_EQ(pairs.init(kYuv420Semiplanar, 5, 3), kOk);
@@ -116,7 +116,7 @@ TEST(YuvToRgb, PixelsTakeTheChromaOfTheirBlock) {
 }
 
 TEST(YuvToRgb, Rectangles) {
-    TestHeap heap;
+    TestEnv heap;
     ScopedImage source(heap), target(heap), rgb(heap);
     ASSERT_EQ(source.init(kYuv420Semiplanar, 8, 6), kOk);
     ASSERT_EQ(target.init(kRgba8888, 8, 6), kOk);
@@ -145,7 +145,7 @@ TEST(YuvToRgb, Rectangles) {
 
 // The rectangle is a window of the source stretched over the destination.
 TEST(YuvToRgb, StretchesInterleaved444) {
-    TestHeap heap;
+    TestEnv heap;
     ScopedImage source(heap), target(heap);
     ASSERT_EQ(source.init(kYuv444Yuv, 8, 4), kOk);
     ASSERT_EQ(target.init(kRgb888, 4, 2), kOk);
@@ -164,7 +164,7 @@ TEST(YuvToRgb, StretchesInterleaved444) {
 
 // Red, blue and green above three black pixels; the third column and the third row have no neighbour.
 TEST(RgbToYuv, PairsAndSinglePixels) {
-    TestHeap heap;
+    TestEnv heap;
     ScopedImage rgb(heap), rgba(heap);
     ASSERT_EQ(rgb.init(kRgb888, 3, 3), kOk);
     ASSERT_EQ(rgba.init(kArgb8888, 3, 3), kOk);
@@ -212,7 +212,7 @@ TEST(RgbToYuv, PairsAndSinglePixels) {
 }
 
 TEST(RgbToYuv, AlignsRectangles) {
-    TestHeap heap;
+    TestEnv heap;
     ScopedImage rgb(heap), yuv(heap);
     ASSERT_EQ(rgb.init(kRgb888, 10, 6), kOk);
     setAll(rgb, 255);
@@ -235,7 +235,7 @@ TEST(RgbToYuv, AlignsRectangles) {
 
 // Interleaved destinations get their rows without gaps.
 TEST(RgbToYuv, Interleaved) {
-    TestHeap heap;
+    TestEnv heap;
     ScopedImage rgb(heap), rgb565(heap), yuv(heap);
     ASSERT_EQ(rgb.init(kRgb888, 5, 2), kOk);
     for (int32_t i = 0; i < 10; ++i) {
@@ -286,7 +286,7 @@ TEST(RgbToRgb, Pixels) {
         {ImageUint8_toUint16, kUint8, kUint16, {255}, {0, 255}},
         {ImageUint16_toUint8, kUint16, kUint8, {0xFF, 0x01}, {1}},
     };
-    TestHeap heap;
+    TestEnv heap;
     for (const auto& c : cases) {
         SCOPED_TRACE(&c - cases);
         ScopedImage source(heap), target(heap);

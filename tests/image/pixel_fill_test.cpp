@@ -4,7 +4,7 @@
 #include <functional>
 #include <vector>
 
-#include "test_heap.h"
+#include "support/test_env.h"
 
 namespace KAV_ENGINE {
 namespace {
@@ -66,7 +66,7 @@ TEST(PixelFill, RowsAndSpareBytes) {
          {{16, 16, 16, 16, 16, 7}, {1, 2, 1, 2, 1, 2, 7}},
          3},
     };
-    TestHeap heap;
+    TestEnv heap;
     for (const auto& c : cases) {
         ScopedImage image(heap), view(heap);
         ASSERT_EQ(image.init(c.format, 12, 8), kOk);

@@ -15,7 +15,7 @@ class FeaturePoints : public testing::Test {
         EXPECT_EQ(Heap2_getUsedSize(heap), 0u);
     }
 
-    TestHeap heap;
+    TestEnv heap;
     FeatPntList list;
 };
 

@@ -11,11 +11,11 @@
 
 namespace KAV_ENGINE {
 
-namespace {  // the other tests have a TestHeap too
+namespace {  // the other tests have a TestEnv too
 
-class TestHeap {
+class TestEnv {
   public:
-    explicit TestHeap(uint32_t bytes = 8 << 20) : memory_(bytes) {
+    explicit TestEnv(uint32_t bytes = 8 << 20) : memory_(bytes) {
         construct_Heap2(&heap_, memory_.data(), bytes);
     }
     operator Heap2*() { return &heap_; }

@@ -5,9 +5,10 @@
 #include <cmath>
 #include <string>
 
+#include "core/bytes.h"
 #include "motion/lsm/planar_solver.h"
 #include "motion/lsm/rotation_solver.h"
-#include "test_heap.h"
+#include "support/test_env.h"
 
 namespace KAV_ENGINE {
 namespace {
@@ -17,8 +18,8 @@ constexpr double kAov = 60.0;
 
 class Lsm {
   public:
-    Lsm(TestHeap& heap, int32_t type, int32_t imageNum) {
-        construct_MILsm(&solver_, heap.heap2());
+    Lsm(Heap2* heap, int32_t type, int32_t imageNum) {
+        construct_MILsm(&solver_, heap);
         status = MILsm_init(&solver_, type, imageNum);
         MILsm_setCameraParam(&solver_, kWidth, kHeight, kAov);
     }
@@ -94,10 +95,10 @@ const Motions kMotions[] = {
 };
 
 TEST(Lsm, RecoversTheMotionOfTwoImages) {
-    TestHeap heap;
+    TestEnv env;
     for (const Motions& motion : kMotions) {
         SCOPED_TRACE(motion.name);
-        Lsm lsm(heap, motion.type, 2);
+        Lsm lsm(env.heap(), motion.type, 2);
         EXPECT_EQ(kNeverSolved, lsm.failure());
         addPoints(lsm, 0, kIdentity, 1, motion.first);
         for (int32_t n = 0; n < motion.solves; ++n) ASSERT_EQ(kOk, MILsm_solve(lsm));
@@ -114,10 +115,10 @@ TEST(Lsm, RecoversTheMotionOfTwoImages) {
 
 // Image 2 is tied to the reference through image 1 only.
 TEST(Lsm, CouplesImagesThroughTheirPairs) {
-    TestHeap heap;
+    TestEnv env;
     for (const Motions& motion : kMotions) {
         SCOPED_TRACE(motion.name);
-        Lsm lsm(heap, motion.type, 3);
+        Lsm lsm(env.heap(), motion.type, 3);
         addPoints(lsm, 1, motion.first, 0, kIdentity);
         addPoints(lsm, 1, motion.first, 2, motion.second);
         for (int32_t n = 0; n < motion.solves; ++n) ASSERT_EQ(kOk, MILsm_solve(lsm));
@@ -132,7 +133,7 @@ TEST(Lsm, CouplesImagesThroughTheirPairs) {
         expectMotion(lsm, 1, motion.first, motion.tolerance);
         ASSERT_EQ(kOk, MILsm_changeImageNum(lsm, 3));
         addPoints(lsm, 0, kIdentity, 2, motion.second);
-        Lsm other(heap, kRigid, 5);
+        Lsm other(env.heap(), kRigid, 5);
         ASSERT_EQ(kOk, MILsm_copy(other, lsm));
         for (int32_t n = 0; n < motion.solves; ++n) MILsm_solve(other);
         expectMotion(other, 2, motion.second, 2 * motion.tolerance);
@@ -140,13 +141,13 @@ TEST(Lsm, CouplesImagesThroughTheirPairs) {
 }
 
 TEST(Lsm, AddsTheSameInEveryUnitAndOrder) {
-    TestHeap heap;
+    TestEnv env;
     for (int32_t type : {kRigid, kHomography, kCameraRotation}) {
         const int32_t points[][4] = {
             {10, 20, 14, 25}, {600, 30, 590, 44}, {50, 400, 60, 404}, {500, 450, 490, 466}};
         Mvec8Real expected;
         for (int32_t form = 0; form < 4; ++form) {
-            Lsm lsm(heap, type, 2);
+            Lsm lsm(env.heap(), type, 2);
             for (const auto& [x0, y0, x1, y1] : points) {
                 constexpr int32_t q = 32768;
                 if (form == 0) MILsm_addReal(lsm, 0, x0, y0, 1, x1, y1, 3.0);
@@ -163,11 +164,29 @@ TEST(Lsm, AddsTheSameInEveryUnitAndOrder) {
     }
 }
 
+TEST(Lsm, GivesTheSameBitsOnEveryMachine) {
+    TestEnv env;
+    const uint32_t expected[] = {1399690562, 3200686676, 3764365320, 3441902468, 1225544265, 3811615452};
+    for (int32_t type = kRigid; type <= kFixedCameraRotation; ++type) {
+        Lsm lsm(env.heap(), type, 2);
+        for (int32_t n = 0; n < 20; ++n) {
+            const int32_t x = n % 5 * 120, y = n / 5 * 110;
+            MILsm_add(lsm, 0, x, y, 1, x + 9 + n * 7 % 5, y - n * 5 % 7, 1 + n % 3);
+        }
+        MILsm_solve(lsm);
+        Mvec8Real found;
+        MILsm_outputMvecReal(lsm, &found, 1);
+        uint32_t hash = 0;
+        fasthash32(&hash, &found, sizeof found);
+        EXPECT_EQ(expected[type], hash) << "type " << type;
+    }
+}
+
 TEST(Lsm, ReportsFitsThatCannotBeSolved) {
-    TestHeap heap;
+    TestEnv env;
     for (int32_t type = kRigid; type <= kFixedCameraRotation; ++type) {
         SCOPED_TRACE(type);
-        Lsm lsm(heap, type, 2);
+        Lsm lsm(env.heap(), type, 2);
         EXPECT_EQ(kOk, MILsm_solve(lsm));
         EXPECT_EQ(type < kCameraRotation ? kSingular : kSingularRotation, lsm.failure());
         expectMotion(lsm, 1, kIdentity, 1e-9);
@@ -179,7 +198,7 @@ TEST(Lsm, ReportsFitsThatCannotBeSolved) {
         EXPECT_EQ(forgets ? kSingular : kSolved, lsm.failure());
     }
     // A free image of several does not stop the camera's fit.
-    Lsm camera(heap, kCameraRotation, 3);
+    Lsm camera(env.heap(), kCameraRotation, 3);
     addPoints(camera, 0, kIdentity, 1, rotation(0.1, 0, 0));
     MILsm_solve(camera);
     EXPECT_EQ(kSolved, camera.failure());
@@ -188,9 +207,9 @@ TEST(Lsm, ReportsFitsThatCannotBeSolved) {
 }
 
 TEST(Lsm, RefusesWhatASolverLacks) {
-    TestHeap heap;
+    TestEnv env;
     MILsm m;
-    construct_MILsm(&m, heap.heap2());
+    construct_MILsm(&m, env.heap());
     Mvec8Real motion;
     EXPECT_EQ(kInvalidState, MILsm_solve(&m));
     EXPECT_EQ(kInvalidState, MILsm_addReal(&m, 0, 0, 0, 1, 0, 0, 1));
@@ -212,13 +231,13 @@ TEST(Lsm, RefusesWhatASolverLacks) {
 TEST(Lsm, SurvivesAnExhaustedHeap) {
     for (int32_t type = kRigid; type <= kFixedCameraRotation; ++type) {
         SCOPED_TRACE(type);
-        TestHeap heap(16 << 10);
-        Lsm lsm(heap, type, 2);
+        TestEnv env(16 << 10);
+        Lsm lsm(env.heap(), type, 2);
         ASSERT_EQ(kOk, lsm.status);
         addPoints(lsm, 0, kIdentity, 1, kIdentity);
         EXPECT_EQ(kOutOfMemory, MILsm_changeImageNum(lsm, 1000));
         {
-            HeapBlock<uint8_t> rest(heap.heap2(), Heap2_getFreeSize(heap.heap2()));
+            HeapBlock<uint8_t> rest(env.heap(), Heap2_getFreeSize(env.heap()));
             EXPECT_EQ(kOutOfMemory, MILsm_solve(lsm));
             EXPECT_EQ(kNoWorkMemory, lsm.failure());
         }
@@ -230,9 +249,9 @@ TEST(Lsm, SurvivesAnExhaustedHeap) {
 }
 
 TEST(Lsm, RestrainedHomographyStaysNearItsInitialMotion) {
-    TestHeap heap;
+    TestEnv env;
     const Mvec8Real target = {{1.1, 0.1, 5, -0.05, 0.9, 9, 1e-4, -5e-5, 1}, {}};
-    Lsm lsm(heap, kRestrainedHomography, 2);
+    Lsm lsm(env.heap(), kRestrainedHomography, 2);
     addPoints(lsm, 0, kIdentity, 1, target);
     ASSERT_EQ(kOk, MILsm_setInitialMvecReal(lsm, &target, 1));
     MILsm_solve(lsm);
@@ -241,7 +260,7 @@ TEST(Lsm, RestrainedHomographyStaysNearItsInitialMotion) {
 
     // Noisy points: the free fit and the one held near the identity differ, by the scales alone.
     Mvec8Real freely, held, restrained;
-    Lsm plain(heap, kHomography, 2);
+    Lsm plain(env.heap(), kHomography, 2);
     for (MILsm* m : {static_cast<MILsm*>(plain), static_cast<MILsm*>(lsm)}) {
         MILsm_clear(m);
         for (int32_t n = 0; n < 12; ++n) {
@@ -265,11 +284,11 @@ TEST(Lsm, RestrainedHomographyStaysNearItsInitialMotion) {
 }
 
 TEST(Lsm, CameraSolverStartsFromTheInitialMotion) {
-    TestHeap heap;
+    TestEnv env;
     const Mvec8Real base = rotation(0.3, 0, 0.1), first = rotation(0.1, -0.05, 0.02);
     Mvec8Real absolute;
     Mvec8Real_mult(&absolute, &first, &base);
-    Lsm lsm(heap, kCameraRotation, 2);
+    Lsm lsm(env.heap(), kCameraRotation, 2);
     MILsm_setInitialMvecReal(lsm, &base, 0);
     MILsm_setInitialMvecReal(lsm, &absolute, 1);
     expectMotion(lsm, 1, first, 1e-6);
@@ -282,9 +301,9 @@ TEST(Lsm, CameraSolverStartsFromTheInitialMotion) {
 
 // Rays that a turn about the vertical axis explains exactly.
 TEST(Lsm, CameraSolverTakesRaysAndGivesMatrices) {
-    TestHeap heap;
+    TestEnv env;
     MILsm8R s;
-    construct_MILsm8R(&s, heap.heap2());
+    construct_MILsm8R(&s, env.heap());
     ASSERT_EQ(kOk, MILsm8R_init(&s, 2));
     MILsm8R_setCameraParam(&s, kWidth, kHeight, kAov);
     const double c = std::cos(0.1), sine = std::sin(0.1);
@@ -309,8 +328,8 @@ TEST(Lsm, CameraSolverTakesRaysAndGivesMatrices) {
 
 // Small images are summed in whole numbers of 1/32 pixel.
 TEST(Lsm, FixedCameraSolverFitsSmallImages) {
-    TestHeap heap;
-    Lsm lsm(heap, kFixedCameraRotation, 2);
+    TestEnv env;
+    Lsm lsm(env.heap(), kFixedCameraRotation, 2);
     ASSERT_EQ(kOk, MILsm_init(lsm, kFixedCameraRotation, 2));
     MILsm_setCameraParam(lsm, 64, 48, kAov);
     Mvec8Real motion, found;

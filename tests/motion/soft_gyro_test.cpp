@@ -49,7 +49,7 @@ class GyroTest : public testing::Test {
         return distanceOf(motion, kCamera.motion(turn), kCamera.width, kCamera.height);
     }
 
-    TestHeap heap;
+    TestEnv heap;
     SoftGyro gyro;
     GreyImage base = kCamera.picture({});
 };

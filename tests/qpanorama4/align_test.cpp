@@ -4,7 +4,8 @@
 
 #include <cmath>
 
-#include "test_heap.h"
+#include "core/bytes.h"
+#include "support/test_env.h"
 
 namespace KAV_ENGINE {
 namespace {
@@ -37,8 +38,8 @@ Point unmoved(double x, double y) {
 
 class Align {
   public:
-    Align(TestHeap& heap, int32_t width, int32_t height, int32_t imageCount) {
-        construct_QPanorama4Align(&align_, heap.heap2());
+    Align(TestEnv& env, int32_t width, int32_t height, int32_t imageCount) {
+        construct_QPanorama4Align(&align_, env.heap());
         EXPECT_EQ(kOk, QPanorama4Align_init(&align_, width, height, nullptr, imageCount));
     }
     ~Align() { destruct_QPanorama4Align(&align_); }
@@ -51,8 +52,8 @@ class Align {
 
 class Flow {
   public:
-    Flow(TestHeap& heap, int32_t w, int32_t h) {
-        construct_QPanorama4AlignFlow(&flow_, heap.heap2());
+    Flow(TestEnv& env, int32_t w, int32_t h) {
+        construct_QPanorama4AlignFlow(&flow_, env.heap());
         EXPECT_EQ(kOk, QPanorama4AlignFlow_init(&flow_, w, h));
     }
     ~Flow() { destruct_QPanorama4AlignFlow(&flow_); }
@@ -64,11 +65,11 @@ class Flow {
 };
 
 TEST(Align, ChoosesItsLevels) {
-    TestHeap heap(4096);
+    TestEnv env(4096);
     const int32_t cases[][3] = {{640, 480, 5}, {32, 32, 2},     {31, 31, 1},
                                 {1, 1, 1},     {4000, 4000, 8}, {20000, 20000, 10}};
     for (const auto& [width, height, levels] : cases) {
-        Align align(heap, width, height, 2);
+        Align align(env, width, height, 2);
         EXPECT_EQ(levels, align->levelCount) << width << " x " << height;
         EXPECT_EQ(width, align->rect[kRight]);
         EXPECT_EQ(kInvalidArgument, QPanorama4Align_init(align, width, height, nullptr, 11));
@@ -78,8 +79,8 @@ TEST(Align, ChoosesItsLevels) {
 // The target shows the base's point p at motion(p) - displacement(p).
 TEST(Align, RecoversADisplacementField) {
     constexpr int32_t kWidth = 400, kHeight = 300, kColumns = 8, kRows = 6;
-    TestHeap heap(8 << 20);
-    ScopedImage base(heap), target(heap);
+    TestEnv env(8 << 20);
+    ScopedImage base(env), target(env);
     ASSERT_EQ(kOk, base.init(kUint8, kWidth, kHeight));
     ASSERT_EQ(kOk, target.init(kUint8, kWidth, kHeight));
     draw(base, unmoved);
@@ -95,8 +96,8 @@ TEST(Align, RecoversADisplacementField) {
             // x = p + shift - dx - slope p
             return Point{(x - c.shift + c.dx) / (1.0 - c.slope), y + 1.5 * (c.dx != 0)};
         });
-        Align align(heap, kWidth, kHeight, 2);
-        Flow flow(heap, kColumns, kRows);
+        Align align(env, kWidth, kHeight, 2);
+        Flow flow(env, kColumns, kRows);
         const Mvec8Real motion = {{1, 0, c.shift, 0, 1, 0, 0, 0, 1}, {}};
         ASSERT_EQ(kOk, QPanorama4Align_getFlow(align, flow, base, target, &motion));
         for (int32_t row = 1; row < kRows - 1; ++row) {
@@ -110,15 +111,36 @@ TEST(Align, RecoversADisplacementField) {
     }
 }
 
+TEST(Align, GivesTheSameBitsOnEveryMachine) {
+    TestEnv env;
+    ScopedImage base(env), target(env);
+    ASSERT_EQ(kOk, base.init(kUint8, 320, 200));
+    ASSERT_EQ(kOk, target.init(kUint8, 320, 200));
+    const auto wave = [](int32_t x, int32_t period) { return std::abs(x % period - period / 2); };
+    for (int32_t y = 0; y < 200; ++y) {
+        for (int32_t x = 0; x < 320; ++x) {
+            rowOf(base, y)[x] = static_cast<uint8_t>(20 + wave(3 * x + y, 180) + wave(x + 5 * y, 250));
+            rowOf(target, y)[x] =
+                static_cast<uint8_t>(20 + wave(3 * x + y + 7, 180) + wave(x + 5 * y + 4, 250));
+        }
+    }
+    Align align(env, 320, 200, 2);
+    Flow flow(env, 6, 4);
+    ASSERT_EQ(kOk, QPanorama4Align_getFlow(align, flow, base, target, &kIdentity));
+    uint32_t hash = 0;
+    fasthash32(&hash, flow.at(0, 0), 2 * 6 * 4 * sizeof(float));
+    EXPECT_EQ(1514509172u, hash);
+}
+
 TEST(Align, UncoveredPixelsDoNotMove) {
-    TestHeap heap(4 << 20);
-    ScopedImage base(heap), target(heap);
+    TestEnv env(4 << 20);
+    ScopedImage base(env), target(env);
     ASSERT_EQ(kOk, base.init(kUint8, 200, 100));
     ASSERT_EQ(kOk, target.init(kUint8, 200, 100));
     draw(base, unmoved);
     for (int32_t y = 0; y < 100; ++y) std::fill_n(rowOf(target, y), 200, 0);
-    Align align(heap, 200, 100, 2);
-    Flow flow(heap, 1, 1);
+    Align align(env, 200, 100, 2);
+    Flow flow(env, 1, 1);
     ASSERT_EQ(kOk, QPanorama4Align_getFlow(align, flow, base, target, &kIdentity));
     EXPECT_EQ(0.0f, flow.at(0, 0)[0]);
     EXPECT_EQ(0.0f, flow.at(0, 0)[1]);
@@ -130,11 +152,11 @@ TEST(Align, UncoveredPixelsDoNotMove) {
 
 TEST(Align, FitsOneMotionForEachImage) {
     constexpr int32_t kWidth = 320, kHeight = 240;
-    TestHeap heap(4 << 20);
+    TestEnv env(4 << 20);
     const Mvec8Real motions[] = {
         kIdentity, {{1.01, -0.02, 4, 0.02, 1.01, -3, 0, 0, 1}, {}}, {{1, 0, -5.5, 0, 1, 2.25, 0, 0, 1}, {}}};
-    ScopedImage images[] = {ScopedImage(heap), ScopedImage(heap), ScopedImage(heap)};
-    Align align(heap, kWidth, kHeight, 3);
+    ScopedImage images[] = {ScopedImage(env), ScopedImage(env), ScopedImage(env)};
+    Align align(env, kWidth, kHeight, 3);
     align->solverType = kSimilarity;
     for (int32_t i = 0; i < 3; ++i) {
         ASSERT_EQ(kOk, images[i].init(kUint8, kWidth, kHeight));
@@ -161,15 +183,15 @@ TEST(Align, FitsOneMotionForEachImage) {
 
 TEST(Align, ReportsAnExhaustedHeap) {
     constexpr int32_t kWidth = 160, kHeight = 120;
-    TestHeap images(1 << 20);
+    TestEnv images(1 << 20);
     ScopedImage base(images);
     ASSERT_EQ(kOk, base.init(kUint8, kWidth, kHeight));
     draw(base, unmoved);
     bool succeeded = false;
     for (uint32_t size = 4096; !succeeded; size += size / 4) {
-        TestHeap heap(size);
-        Align align(heap, kWidth, kHeight, 2);
-        Flow flow(heap, 3, 2);
+        TestEnv env(size);
+        Align align(env, kWidth, kHeight, 2);
+        Flow flow(env, 3, 2);
         const Mvec8Real shift = {{1, 0, 1, 0, 1, 0, 0, 0, 1}, {}};
         const Status status = QPanorama4Align_getFlow(align, flow, base, base, &shift);
         succeeded = status == kOk;
@@ -183,15 +205,15 @@ TEST(Align, ReportsAnExhaustedHeap) {
 }
 
 TEST(AlignKernels, AFlatBaseHasNoStructure) {
-    TestHeap heap;
-    ScopedImage base(heap), target(heap), tensorInv(heap), strength(heap);
+    TestEnv env;
+    ScopedImage base(env), target(env), tensorInv(env), strength(env);
     ASSERT_EQ(kOk, base.init(kUint8, 24, 16));
     ASSERT_EQ(kOk, target.init(kUint8, 24, 16));
     for (int32_t y = 0; y < 16; ++y) {
         std::fill_n(rowOf(base, y), 24, 90);
         std::fill_n(rowOf(target, y), 24, 94);
     }
-    const AlignWorkers workers = {heap.heap2(), nullptr, nullptr};
+    const AlignWorkers workers = {env.heap(), nullptr, nullptr};
     const ResidualWeights weights;
     EXPECT_EQ(1025.0f, weights.of[0]);
     EXPECT_EQ(1.0f, weights.of[255]);
@@ -202,7 +224,7 @@ TEST(AlignKernels, AFlatBaseHasNoStructure) {
     const auto* inverse = reinterpret_cast<const float*>(rowOf(tensorInv, 1));
     EXPECT_FLOAT_EQ(128.0f / 186624.0f, inverse[0]);
     EXPECT_EQ(0.0f, inverse[1]);
-    BlockMotion motion(heap.heap2());
+    BlockMotion motion(env.heap());
     ASSERT_EQ(kOk, measureBlocks(workers, &motion, tensorInv, strength, base, target, nullptr, weights.of));
     EXPECT_EQ(128, rowOf(motion.flow, 1)[3]);
     EXPECT_EQ(16 * (128 * 4 / 16 - 16) / 8, rowOf(motion.residual, 1)[3]);  // two levels cost nothing

@@ -5,15 +5,15 @@
 #include <cmath>
 
 #include "image/image.h"
-#include "test_heap.h"
+#include "support/test_env.h"
 
 namespace KAV_ENGINE {
 namespace {
 
 class Lens {
   public:
-    Lens(TestHeap& heap, const float (&k)[4]) {
-        construct_QPanorama4DistortionCorrection(&lens_, heap.heap2());
+    Lens(TestEnv& env, const float (&k)[4]) {
+        construct_QPanorama4DistortionCorrection(&lens_, env.heap());
         EXPECT_EQ(kOk, QPanorama4DistortionCorrection_setParam4(&lens_, k));
     }
     ~Lens() { destruct_QPanorama4DistortionCorrection(&lens_); }
@@ -29,8 +29,8 @@ constexpr float kBarrel[4] = {0.12f, -0.03f, 0.01f, 0.002f};
 constexpr float kFolding[4] = {-0.5f, 0, 0, 0};  // grows up to the radius 0.816, where it reaches 0.544
 
 TEST(LensModel, MapsPointsBothWays) {
-    TestHeap heap;
-    Lens lens(heap, kBarrel);
+    TestEnv env;
+    Lens lens(env, kBarrel);
     lens->translationCancel = 0.15f;
     constexpr double kWidth = 640, kHeight = 480, kScale = 1.0 / 400.0;
     for (const auto& [x, y] : {std::pair{319.5, 239.5}, {0.0, 0.0}, {639.0, 100.0}, {200.0, 470.0}}) {
@@ -52,8 +52,8 @@ TEST(LensModel, MapsPointsBothWays) {
 }
 
 TEST(LensModel, KeepsTheLastFactorWhereRadiiStopGrowing) {
-    TestHeap heap;
-    Lens lens(heap, kFolding);
+    TestEnv env;
+    Lens lens(env, kFolding);
     EXPECT_EQ(1.0f, QPanorama4DistortionCorrection_getf(lens, 0.0f));
     EXPECT_EQ(1.0f, QPanorama4DistortionCorrection_getinv(lens, 0.0f));
     EXPECT_NEAR(2.0 / 3.0, QPanorama4DistortionCorrection_getf(lens, 5.0f), 1e-3);
@@ -65,9 +65,9 @@ TEST(LensModel, KeepsTheLastFactorWhereRadiiStopGrowing) {
 }
 
 TEST(LensModel, StaysOffWithoutMemory) {
-    TestHeap heap(1024);
+    TestEnv env(1024);
     QPanorama4DistortionCorrection lens;
-    construct_QPanorama4DistortionCorrection(&lens, heap.heap2());
+    construct_QPanorama4DistortionCorrection(&lens, env.heap());
     EXPECT_EQ(kOutOfMemory, QPanorama4DistortionCorrection_setParam4(&lens, kBarrel));
     EXPECT_EQ(0, lens.tableSize);
 }
@@ -83,10 +83,10 @@ void fillColumns(Image* image) {
 }
 
 TEST(LensModel, WithoutDistortionTheImageStays) {
-    TestHeap heap;
-    Lens lens(heap, kNone);
+    TestEnv env;
+    Lens lens(env, kNone);
     for (const ImageFormat format : {kUint8, kYvu420Semiplanar}) {
-        ScopedImage src(heap), dst(heap);
+        ScopedImage src(env), dst(env);
         ASSERT_EQ(kOk, src.init(format, 70, 50));
         ASSERT_EQ(kOk, dst.init(format, 70, 50));
         fillColumns(src);
@@ -100,10 +100,10 @@ TEST(LensModel, WithoutDistortionTheImageStays) {
 }
 
 TEST(LensModel, CorrectsAnImageInPlaceToo) {
-    TestHeap heap;
-    Lens lens(heap, kBarrel);
+    TestEnv env;
+    Lens lens(env, kBarrel);
     constexpr int32_t kWidth = 200, kHeight = 151;
-    ScopedImage src(heap), dst(heap);
+    ScopedImage src(env), dst(env);
     ASSERT_EQ(kOk, src.init(kUint8, kWidth, kHeight));
     ASSERT_EQ(kOk, dst.init(kUint8, kWidth, kHeight));
     fillColumns(src);
