@@ -15,72 +15,68 @@ constexpr int32_t kAhead = 64;  // bytes to where the next block's lines will re
 // What becomes of a sample of 0, which would mark the pixel as empty.
 enum class Zero { kKeep, kLift, kLiftUnlessEmpty };
 
-// The neighbours of some pixels, left and right in turn, and their weights in 1/128.
-struct LumaNeighbours {
-    uint8_t top[2 * kChunk], bottom[2 * kChunk];
-    uint16_t wx[kChunk], wy[kChunk];
+// Eight pixels: their neighbours, left in the low and right in the high byte, and the weights of the right
+// and the lower ones in 1/128.
+struct LumaGroup {
+    Words8 top, bottom, wx, wy;
 };
 
-void findNeighbour(LumaNeighbours& found, int32_t i, const Image* src, const LinePath& at) {
-    const uint8_t* pixel = rowOf(src, at.y >> 15) + (at.x >> 15);
-    std::memcpy(found.top + 2 * i, pixel, 2);
-    std::memcpy(found.bottom + 2 * i, pixel + src->pitch0, 2);
-    found.wx[i] = (at.x >> 8) & 127;
-    found.wy[i] = (at.y >> 8) & 127;
+// Whether eight pixels lie between the same two source rows and within sixteen of their bytes.
+bool sharesWindow(const Image* src, const LinePath& at) {
+    if (at.dx < 0 || at.dx >= 2 * 32768 || at.dy <= -4096 || at.dy >= 4096) return false;
+    const int32_t lastY = (at.y & 32767) + 7 * at.dy;
+    const ptrdiff_t left =
+        ptrdiff_t{src->height - 2 - (at.y >> 15)} * src->pitch0 + src->width - (at.x >> 15);
+    return lastY >= 0 && lastY <= 32767 && left >= 16;
 }
 
-void findNeighbours(LumaNeighbours& found, int32_t count, const Image* src, LinePath at) {
-    const bool hasSmallStep = at.dx >= 0 && at.dx < 57344 && at.dy > -4096 && at.dy < 4096;
-    const PixelSteps stepsX(at.dx), stepsY(at.dy);
-    int32_t i = 0;
-    for (; hasSmallStep && i + 8 <= count; i += 8, at = at.from(8)) {
-        const int32_t column = at.x >> 15, row = at.y >> 15, lastY = (at.y & 32767) + 7 * at.dy;
-        const ptrdiff_t left = ptrdiff_t{src->height - 2 - row} * src->pitch0 + src->width - column;
-        if (lastY < 0 || lastY > 32767 || left < 16) {
-            for (int32_t k = 0; k < 8; ++k) findNeighbour(found, i + k, src, at.from(k));
-            continue;
-        }
-        const Words8 x = stepsX.from(at.x & 32767), wx = x & 127, wy = stepsY.from(at.y & 32767);
-        const uint8_t* first = rowOf(src, row) + column;
-        __builtin_prefetch(first + kAhead);
-        const Bytes16 indices = pairIndices<1>(x);
-        const Bytes16 top = lookUp(loadBytes(first), indices),
-                      bottom = lookUp(loadBytes(first + src->pitch0), indices);
-        std::memcpy(found.top + 2 * i, &top, 16);
-        std::memcpy(found.bottom + 2 * i, &bottom, 16);
-        std::memcpy(found.wx + i, &wx, 16);
-        std::memcpy(found.wy + i, &wy, 16);
+LumaGroup findInWindow(const Image* src, const LinePath& at) {
+    const Words8 x = PixelSteps(at.dx).from(at.x & 32767), y = PixelSteps(at.dy).from(at.y & 32767);
+    const uint8_t* first = rowOf(src, at.y >> 15) + (at.x >> 15);
+    __builtin_prefetch(first + kAhead);
+    const Bytes16 indices = pairIndices<1>(x);
+    return {reinterpret_cast<Words8>(lookUp(loadBytes(first), indices)),
+            reinterpret_cast<Words8>(lookUp(loadBytes(first + src->pitch0), indices)), x & 127, y};
+}
+
+LumaGroup findEach(const Image* src, LinePath at, int32_t count) {
+    uint16_t top[8] = {}, bottom[8] = {}, wx[8] = {}, wy[8] = {};
+    for (int32_t i = 0; i < count; ++i, at = at.from(1)) {
+        const uint8_t* pixel = rowOf(src, at.y >> 15) + (at.x >> 15);
+        std::memcpy(&top[i], pixel, 2);
+        std::memcpy(&bottom[i], pixel + src->pitch0, 2);
+        wx[i] = (at.x >> 8) & 127;
+        wy[i] = (at.y >> 8) & 127;
     }
-    for (; i < count; ++i, at = at.from(1)) findNeighbour(found, i, src, at);
+    return {loadWords(top), loadWords(bottom), loadWords(wx), loadWords(wy)};
 }
 
-// (a * b) >> 7 for b from 0 to 127, in 16-bit steps.
-constexpr int16_t weighed(int16_t a, uint16_t b) {
-    const auto high = static_cast<int16_t>(a * static_cast<int16_t>(b << 9) >> 16);
-    return static_cast<int16_t>(high + (b & 64 ? a : 0));  // where b << 9 passes for negative
-}
-
-// Bilinear with 7-bit weights.
+// Bilinear: ((128 - wy) * above + wy * below + 8192) >> 14, without leaving 16 bits.
 template <Zero zero>
-void sampleLuma(uint8_t* __restrict line, int32_t length, const Image* src, const LinePath& path) {
-    LumaNeighbours at;
-    for (int32_t done = 0; done < length; done += kChunk) {
-        const int32_t count = std::min(kChunk, length - done);
-        findNeighbours(at, count, src, path.from(done));
-        for (int32_t i = 0; i < count; ++i) {
-            const uint8_t *top = at.top + 2 * i, *bottom = at.bottom + 2 * i;
-            const auto above = static_cast<int16_t>(top[0] * (128 - at.wx[i]) + top[1] * at.wx[i]);
-            const auto below = static_cast<int16_t>(bottom[0] * (128 - at.wx[i]) + bottom[1] * at.wx[i]);
-            const auto step = weighed(static_cast<int16_t>(below - above), at.wy[i]);
-            auto value = static_cast<uint8_t>(static_cast<int16_t>(above + step + 64) >> 7);
-            if (zero == Zero::kLift) value = std::max<uint8_t>(value, 1);
-            if (zero == Zero::kLiftUnlessEmpty) {
-                const uint8_t any = top[0] | top[1] | bottom[0] | bottom[1];
-                value = std::max(value, std::min<uint8_t>(any, 1));
-            }
-            line[done + i] = value;
-        }
+Words8 mixNeighbours(const LumaGroup& at) {
+    const Words8 above = (at.top & 255) * (128 - at.wx) + (at.top >> 8) * at.wx;
+    const Words8 below = (at.bottom & 255) * (128 - at.wx) + (at.bottom >> 8) * at.wx;
+    const Words8 step = below - above;  // may be negative
+    const auto wholeStep = reinterpret_cast<Words8>(reinterpret_cast<Shorts8>(step) >> 7);
+    const Words8 value = (above + wholeStep * at.wy + ((step & 127) * at.wy >> 7) + 64) >> 7;
+    if (zero == Zero::kKeep) return value;
+    const auto isZero = reinterpret_cast<Words8>(value == 0);
+    if (zero == Zero::kLift) return value | (isZero & 1);
+    return value | (isZero & reinterpret_cast<Words8>((at.top | at.bottom) != 0) & 1);
+}
+
+template <Zero zero>
+void sampleLuma(uint8_t* line, int32_t length, const Image* src, const LinePath& path) {
+    LinePath at = path;
+    int32_t n = 0;
+    for (; n + 8 <= length; n += 8, at = at.from(8)) {
+        const LumaGroup group = sharesWindow(src, at) ? findInWindow(src, at) : findEach(src, at, 8);
+        storeBytes(line + n, mixNeighbours<zero>(group));
     }
+    if (n >= length) return;
+    uint8_t rest[8];
+    storeBytes(rest, mixNeighbours<zero>(findEach(src, at, length - n)));
+    std::memcpy(line + n, rest, length - n);
 }
 
 // Bilinear with 15-bit weights.

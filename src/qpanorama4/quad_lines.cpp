@@ -11,6 +11,7 @@ namespace KAV_ENGINE {
 namespace {
 
 constexpr int32_t kWidestBlend = 128;
+constexpr int32_t kAhead = 64;  // bytes to the canvas that the next block blends into
 
 // What a row pair of the rectangle covers in the destination.
 struct RowPair {
@@ -106,6 +107,7 @@ class RowPairBlender {
     // The maps are sampled along one path for both rows.
     void blend(int32_t row, const RowPairPath& path, const LinePath& weightPath, const LinePath& colourPath) {
         const RowPair rows = rowPairAt(canvas_, to_, row);
+        for (const uint8_t* line : {rows.luma[0], rows.luma[1], rows.chroma}) __builtin_prefetch(line + kAhead, 1);
         makeFactors(rows, weightPath);
         if (colours_.luma) {
             std::memset(offsets_, 128, sizeof offsets_);
