@@ -28,8 +28,8 @@ struct ColumnBlur {
     int32_t grouped(int32_t x) const {
         const auto tap = [&](int32_t i) { return static_cast<int16_t>(taps.at[i]); };
         const auto pair = [&](int32_t i) { return static_cast<int16_t>(rows[2 - i][x] + rows[2 + i][x]); };
-        return gauss::roundedProduct(pair(1), tap(1)) + (rows[2][x] * taps.at[0] >> 15) +
-               gauss::roundedProduct(pair(2), tap(2));
+        return roundedProduct(pair(1), tap(1)) + (rows[2][x] * taps.at[0] >> 15) +
+               roundedProduct(pair(2), tap(2));
     }
 
     int32_t exact(int32_t x) const {
