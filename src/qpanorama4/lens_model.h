@@ -1,5 +1,5 @@
-// Radial lens distortion: a radius r of the corrected picture, 1 at its corner, appears in the frame at
-// r (1 + k1 r^2 + k2 r^4 + k3 r^6 + k4 r^8).
+// Radial lens distortion: what the frame shows at radius r, 1 at its corner, belongs at
+// r (1 + k1 r^2 + k2 r^4 + k3 r^6 + k4 r^8) in the corrected picture.
 #pragma once
 
 #include "core/status.h"
@@ -38,15 +38,14 @@ float QPanorama4DistortionCorrection_getinv(const QPanorama4DistortionCorrection
 Status QPanorama4DistortionCorrection_getPos(QPanorama4DistortionCorrection* lens, ...)
     KAV_SYMBOL(QPanorama4DistortionCorrection_getPos);
 
-// Map a point of a width x height picture by the forward and by the inverse table. `radiusScale` is 1 over
-// half the diagonal.
-Status QPanorama4DistortionCorrection_dcforward(const QPanorama4DistortionCorrection* lens, double* xOut,
-                                                double* yOut, double x, double y, double width, double height,
-                                                double radiusScale)
+// Map a point of a width x height picture: a pixel of the frame to the corrected picture by the forward
+// table, and back by the inverse table. `radiusScale` is 1 over half the diagonal. `lens` is a
+// QPanorama4DistortionCorrection; the two serve the software gyro as its lens maps.
+Status QPanorama4DistortionCorrection_dcforward(void* lens, double* xOut, double* yOut, double x, double y,
+                                                double width, double height, double radiusScale)
     KAV_SYMBOL(QPanorama4DistortionCorrection_dcforward);
-Status QPanorama4DistortionCorrection_dcbackward(const QPanorama4DistortionCorrection* lens, double* xOut,
-                                                 double* yOut, double x, double y, double width,
-                                                 double height, double radiusScale)
+Status QPanorama4DistortionCorrection_dcbackward(void* lens, double* xOut, double* yOut, double x, double y,
+                                                 double width, double height, double radiusScale)
     KAV_SYMBOL(QPanorama4DistortionCorrection_dcbackward);
 
 // Corrects a whole image, of a format that renderPartial takes; `dst` may be `src`.

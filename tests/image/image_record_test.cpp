@@ -1,12 +1,12 @@
 #include "image/image_record.h"
 
-#include "test_heap.h"
+#include "support/test_env.h"
 
 namespace KAV_ENGINE {
 namespace {
 
 TEST(ImageRecord, BecomesImageAndBack) {
-    TestHeap heap;
+    TestEnv heap;
     ScopedImage image(heap);
     uint8_t y, uv, rest;
     const ImageData data = {5, 3, {&y, &uv, &rest}};

@@ -2,13 +2,13 @@
 
 #include <cstring>
 
-#include "test_heap.h"
+#include "support/test_env.h"
 
 namespace KAV_ENGINE {
 namespace {
 
 TEST(Image, OwnsOneBlock) {
-    TestHeap heap;
+    TestEnv heap;
     ScopedImage image(heap);
     ASSERT_EQ(image.init(kYuv420Semiplanar, 640, 480), kOk);
     uint8_t* const block = image->plane0;
@@ -31,7 +31,7 @@ TEST(Image, OwnsOneBlock) {
 }
 
 TEST(Image, RefusesWhatItCannotHold) {
-    TestHeap heap;
+    TestEnv heap;
     ScopedImage image(heap);
     EXPECT_EQ(image.init(kUint8, -1, 5), kInvalidArgument);
     EXPECT_EQ(image.init(kImageFormats, 5, 5), kInvalidArgument);
@@ -40,12 +40,12 @@ TEST(Image, RefusesWhatItCannotHold) {
     EXPECT_EQ(image.init(kRgba8888, 32768, 32769), kOutOfMemory);  // 131072 bytes when cut to 32 bits
     EXPECT_EQ(image->plane0, nullptr);
     EXPECT_EQ(image.init(kUint8, 5, 5), kOk);
-    EXPECT_EQ(image.init(kUint8, 2000, 2000), kOutOfMemory);
+    EXPECT_EQ(image.init(kUint8, 5000, 5000), kOutOfMemory);
     EXPECT_EQ(heap.used(), 0u);
 }
 
 TEST(Image, DescribesCallersPlanes) {
-    TestHeap heap;
+    TestEnv heap;
     ScopedImage image(heap);
     ASSERT_EQ(image.init(kUint8, 50, 50), kOk);
     uint8_t y[24], u[6], v[6];
@@ -82,7 +82,7 @@ TEST(Image, ViewsStartAtTheirPixel) {
         {kYvu422Semiplanar, {5, 5}, {7, 6}},
         {kYuv420Semiplanar, {5, 2}, {7, 6}},
     };
-    TestHeap heap;
+    TestEnv heap;
     for (const auto& c : cases) {
         ScopedImage image(heap), view(heap);
         ASSERT_EQ(image.init(c.format, 20, 10), kOk);
@@ -99,7 +99,7 @@ TEST(Image, ViewsStartAtTheirPixel) {
 }
 
 TEST(Image, ViewsOfPlanes) {
-    TestHeap heap;
+    TestEnv heap;
     ScopedImage planar(heap), pairs(heap), rgb(heap), view(heap);
     ASSERT_EQ(planar.init(kYuv420Planar, 5, 3), kOk);
     ASSERT_EQ(pairs.init(kYuv420Semiplanar, 8, 8), kOk);
@@ -131,7 +131,7 @@ TEST(Image, ViewsOfPlanes) {
 }
 
 TEST(Image, ViewOfItself) {
-    TestHeap heap;
+    TestEnv heap;
     ScopedImage owner(heap), view(heap);
     ASSERT_EQ(owner.init(kUint8, 8, 8), kOk);
     EXPECT_EQ(Image_initSubImage(owner, owner, 1, 1, 4, 4), kInvalidArgument);
@@ -142,7 +142,7 @@ TEST(Image, ViewOfItself) {
 }
 
 TEST(Image, EmptyViews) {
-    TestHeap heap;
+    TestEnv heap;
     ScopedImage image(heap), view(heap);
     ASSERT_EQ(image.init(kYuv420Semiplanar, 8, 8), kOk);
     ASSERT_EQ(Image_initSubImageUV(view, image, 2, 2, 0, 4), kOk);
@@ -152,7 +152,7 @@ TEST(Image, EmptyViews) {
 }
 
 TEST(Image, CopiesPixelsOnly) {
-    TestHeap heap;
+    TestEnv heap;
     ScopedImage source(heap), copy(heap), wide(heap), target(heap);
     ASSERT_EQ(source.init(kYuv420Semiplanar, 5, 3), kOk);
     for (int32_t i = 0; i < 36; ++i) source->plane0[i] = static_cast<uint8_t>(i + 1);
@@ -180,7 +180,7 @@ TEST(Image, CopiesPixelsOnly) {
 }
 
 TEST(Image, PartialCopy) {
-    TestHeap heap;
+    TestEnv heap;
     ScopedImage source(heap), target(heap), other(heap);
     ASSERT_EQ(source.init(kYuv420Planar, 8, 8), kOk);
     ASSERT_EQ(target.init(kYuv420Planar, 8, 8), kOk);

@@ -25,6 +25,7 @@ class TestEnv {
 
     operator Env*() { return &env_; }
     Heap2* heap() { return &env_.heap; }
+    uint32_t used() { return Heap2_getUsedSize(&env_.heap); }
 
   private:
     std::unique_ptr<uint8_t[]> buffer_;

@@ -15,7 +15,7 @@ int32_t mi_lsm_tanh(int32_t x) KAV_SYMBOL(mi_lsm_tanh);
 int32_t mi_lsm_asin(int32_t x) KAV_SYMBOL(mi_lsm_asin);               // beyond +-1 as at +-1
 int32_t mi_lsm_atan2(int32_t y, int32_t x) KAV_SYMBOL(mi_lsm_atan2);  // y and x in any common scale
 int32_t mi_lsm_log(int32_t x) KAV_SYMBOL(mi_lsm_log);
-uint32_t mi_lsm_sqrt(uint32_t v) KAV_SYMBOL(mi_lsm_sqrt);       // of a whole number, rounded down
+int32_t mi_lsm_sqrt(uint32_t v) KAV_SYMBOL(mi_lsm_sqrt);        // of a whole number, rounded down
 int32_t mi_lsm_invsqrt(uint32_t x) KAV_SYMBOL(mi_lsm_invsqrt);  // 0 from 2^31 on
 
 }  // namespace KAV_ENGINE

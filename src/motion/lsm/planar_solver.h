@@ -10,6 +10,8 @@ struct Heap2;
 struct PlanarModel;
 
 struct PlanarSolver {
+    static constexpr int32_t kFewestImages = 1;
+
     const PlanarModel* model;
     int32_t imageNum;
     int32_t failureCode;
@@ -19,6 +21,9 @@ struct PlanarSolver {
     double* restraint;  // both null where the model has no restraint
     Heap2* heap;
 };
+
+SolverBuffers buffersOf(PlanarSolver* s, int32_t imageNum);
+void fillBuffers(PlanarSolver* s);
 
 using MILsm3R = PlanarSolver;
 using MILsm4 = PlanarSolver;

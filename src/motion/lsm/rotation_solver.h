@@ -10,6 +10,8 @@ namespace KAV_ENGINE {
 struct Heap2;
 
 struct MILsm8R {
+    static constexpr int32_t kFewestImages = 2;
+
     int32_t imageNum;
     int32_t failureCode;
     int32_t width, height;
@@ -17,11 +19,14 @@ struct MILsm8R {
     Camera camera;
     double tolerance;   // a solve ends when no angle changes by more
     double* params;     // three angles of each image from 1 on; the rotation takes its rays to image 0
-    double* imageSums;  // 15 for each image from 1 on
-    double* pairSums;   // 10 for each pair of these
+    double* imageSums;  // 6 for each image from 1 on: w r r^T over all its rays r
+    double* pairSums;   // 9 for each pair of images: w u v^T over their correspondences
     Mvec8Real base;     // the motion given for image 0
     Heap2* heap;
 };
+
+SolverBuffers buffersOf(MILsm8R* s, int32_t imageNum);
+void fillBuffers(MILsm8R* s);
 
 Status construct_MILsm8R(MILsm8R* s, Heap2* heap) KAV_SYMBOL(construct_MILsm8R);
 Status destruct_MILsm8R(MILsm8R* s) KAV_SYMBOL(destruct_MILsm8R);
