@@ -1,7 +1,8 @@
-// The canvas functions on one core, on a frame of 1920 x 1080. `ratio` is the time over that of a memcpy of
-// the bytes that the function reads and writes, halved.
+// The canvas functions on one core, on a frame of 1920 x 1080. `ratio` compares with a memcpy of the larger
+// image.
 #include <benchmark/benchmark.h>
 
+#include <algorithm>
 #include <chrono>
 #include <cstring>
 #include <vector>
@@ -43,11 +44,11 @@ double seconds() {
     return std::chrono::duration<double>(std::chrono::steady_clock::now().time_since_epoch()).count();
 }
 
-// Times `function` against copying half of `bytes`, in turns.
+// Times `function` against copying `bytes`, in turns. The best times count: other work only ever adds.
 template <class Function>
 void compare(benchmark::State& state, int32_t bytes, const Function& function) {
-    std::vector<uint8_t> from(bytes / 2, 1), to(bytes / 2, 2);
-    double functionTime = 0, copyTime = 0;
+    std::vector<uint8_t> from(bytes, 1), to(bytes, 2);
+    double functionTime = 1e9, copyTime = 1e9;
     for (auto _ : state) {
         const double start = seconds();
         function();
@@ -56,10 +57,11 @@ void compare(benchmark::State& state, int32_t bytes, const Function& function) {
         benchmark::DoNotOptimize(to.data());
         benchmark::ClobberMemory();
         const double end = seconds();
-        functionTime += middle - start;
-        copyTime += end - middle;
+        functionTime = std::min(functionTime, middle - start);
+        copyTime = std::min(copyTime, end - middle);
         state.SetIterationTime(middle - start);
     }
+    state.counters["best_us"] = functionTime * 1e6;
     state.counters["ratio"] = functionTime / copyTime;
 }
 
@@ -67,35 +69,35 @@ template <Status (*shrink)(Pel*, Image*, const Image*)>
 void shrinkBy(benchmark::State& state) {
     const int32_t factor = static_cast<int32_t>(state.range(0));
     Picture src, dst(kWidth / factor, kHeight / factor);
-    compare(state, src.bytes + dst.bytes, [&] { shrink(nullptr, dst, src); });
+    compare(state, std::max(src.bytes, dst.bytes), [&] { shrink(nullptr, dst, src); });
 }
 BENCHMARK(shrinkBy<QPanorama4ImageFunc_shrink2_PEL>)->Name("shrink")->Arg(2)->UseManualTime();
 BENCHMARK(shrinkBy<QPanorama4ImageFunc_shrink4_PEL>)->Name("shrink")->Arg(4)->UseManualTime();
 
 void shrinkBy8(benchmark::State& state) {
     Picture src, dst(kWidth / 8, kHeight / 8);
-    compare(state, src.bytes + dst.bytes,
+    compare(state, std::max(src.bytes, dst.bytes),
             [&] { QPanorama4ImageFunc_shrinkImage(nullptr, nullptr, dst, src); });
 }
 BENCHMARK(shrinkBy8)->Name("shrink/8")->UseManualTime();
 
 void blur(benchmark::State& state) {
     Picture src, dst;
-    compare(state, src.bytes + dst.bytes,
+    compare(state, std::max(src.bytes, dst.bytes),
             [&] { QPanorama4ImageFunc_blur(nullptr, &environment()->heap, dst, src, 1.8); });
 }
 BENCHMARK(blur)->UseManualTime();
 
 void resize(benchmark::State& state) {
     Picture src(kWidth * 2 / 3, kHeight * 2 / 3, kUint8), dst(kWidth, kHeight, kUint8);
-    compare(state, src.bytes + dst.bytes,
+    compare(state, std::max(src.bytes, dst.bytes),
             [&] { QPanorama4ImageFunc_resizeImage_uint8(nullptr, &environment()->heap, dst, src); });
 }
 BENCHMARK(resize)->UseManualTime();
 
 void sharpen(benchmark::State& state) {
     Picture image(kWidth, kHeight, kUint8);
-    compare(state, 2 * image.bytes,
+    compare(state, image.bytes,
             [&] { QP4_unsharp(nullptr, &environment()->heap, image, image, 1.8, 1.2, 256, 1); });
 }
 BENCHMARK(sharpen)->UseManualTime();
@@ -103,7 +105,7 @@ BENCHMARK(sharpen)->UseManualTime();
 void warp(benchmark::State& state) {
     Picture src, dst;
     const Mvec8Real matrix = {{0.98, 0.01, 15, -0.01, 0.97, 13, 1e-6, 2e-6, 1}, {}};
-    compare(state, src.bytes + dst.bytes,
+    compare(state, std::max(src.bytes, dst.bytes),
             [&] { QPanorama4ImageFunc_render(nullptr, nullptr, dst, src, &matrix); });
 }
 BENCHMARK(warp)->UseManualTime();
@@ -126,7 +128,7 @@ void forBlocks(const Body& body) {
 
 void renderPartial(benchmark::State& state) {
     Picture src, dst;
-    compare(state, src.bytes + dst.bytes, [&] {
+    compare(state, std::max(src.bytes, dst.bytes), [&] {
         forBlocks([&](int32_t left, int32_t top, const Quad& source) {
             const Quad target = Quad::rectangle(left, top, 32, 32);
             QPanorama4ImageFunc_renderPartial(dst, target.x, target.y, src, source.x, source.y);
@@ -138,7 +140,7 @@ BENCHMARK(renderPartial)->UseManualTime();
 void blockRender(benchmark::State& state) {
     const bool corrects = state.range(0) != 0;
     Picture src, dst, offsets(kWidth / 4, kHeight / 4), weights(kWidth / 4, kHeight / 4, kUint8);
-    compare(state, src.bytes + dst.bytes, [&] {
+    compare(state, std::max(src.bytes, dst.bytes), [&] {
         forBlocks([&](int32_t left, int32_t top, const Quad& source) {
             Quad quarter = source;
             for (int32_t i = 0; i < 4; ++i) {
@@ -155,7 +157,7 @@ BENCHMARK(blockRender)->ArgName("colours")->Arg(0)->Arg(1)->UseManualTime();
 
 void blendPartial(benchmark::State& state) {
     Picture src, dst, weights(kWidth / 4, kHeight / 4, kUint8);
-    compare(state, src.bytes + dst.bytes, [&] {
+    compare(state, std::max(src.bytes, dst.bytes), [&] {
         forBlocks([&](int32_t left, int32_t top, const Quad& source) {
             const Quad target = Quad::rectangle(left, top, 32, 32);
             QPanorama4ImageFunc_blendPartial(dst, target.x, target.y, src, source.x, source.y, weights, 8192,

@@ -12,6 +12,7 @@ namespace KAV_ENGINE {
 
 using Bytes16 = uint8_t __attribute__((vector_size(16)));
 using Words8 = uint16_t __attribute__((vector_size(16)));
+using Shorts8 = int16_t __attribute__((vector_size(16)));
 using Longs4 = int32_t __attribute__((vector_size(16)));
 using Unsigned4 = uint32_t __attribute__((vector_size(16)));
 
@@ -51,6 +52,12 @@ class PixelSteps {
   private:
     Unsigned4 first_, second_;
 };
+
+inline Words8 loadWords(const uint16_t* words) {
+    Words8 result;
+    std::memcpy(&result, words, sizeof result);
+    return result;
+}
 
 inline Bytes16 loadBytes(const uint8_t* bytes) {
     Bytes16 result;

@@ -4,7 +4,7 @@
 
 #include "image/image.h"
 #include "image_proc/row_pair_warp.h"
-#include "qpanorama4/quad_path.h"
+#include "qpanorama4/line_path.h"
 
 namespace KAV_ENGINE {
 namespace {
@@ -15,72 +15,87 @@ constexpr int32_t kAhead = 64;  // bytes to where the next block's lines will re
 // What becomes of a sample of 0, which would mark the pixel as empty.
 enum class Zero { kKeep, kLift, kLiftUnlessEmpty };
 
-// The neighbours of some pixels, left and right in turn, and their weights in 1/128.
-struct LumaNeighbours {
-    uint8_t top[2 * kChunk], bottom[2 * kChunk];
-    uint16_t wx[kChunk], wy[kChunk];
+// Eight pixels: their neighbours, left in the low and right in the high byte, and the weights of the right
+// and the lower ones in 1/128.
+struct LumaGroup {
+    Words8 top, bottom, wx, wy;
 };
 
-void findNeighbour(LumaNeighbours& found, int32_t i, const Image* src, const LinePath& at) {
-    const uint8_t* pixel = rowOf(src, at.y >> 15) + (at.x >> 15);
-    std::memcpy(found.top + 2 * i, pixel, 2);
-    std::memcpy(found.bottom + 2 * i, pixel + src->pitch0, 2);
-    found.wx[i] = (at.x >> 8) & 127;
-    found.wy[i] = (at.y >> 8) & 127;
-}
+// Finds the neighbours along a path; eight pixels at once where they lie between the same two source rows and
+// within sixteen bytes of each.
+class NeighbourFinder {
+  public:
+    NeighbourFinder(const Image* src, const LinePath& path)
+        : plane_(src->plane0),
+          pitch_(src->pitch0),
+          lastWindow_(rowOf(src, src->height - 1) + src->width - 16),
+          hasSmallSteps_(path.dx >= 0 && path.dx < 2 * 32768 && path.dy > -4096 && path.dy < 4096),
+          stepsX_(path.dx),
+          stepsY_(Words8{0, 1, 2, 3, 4, 5, 6, 7} * static_cast<uint16_t>(path.dy)) {}
 
-void findNeighbours(LumaNeighbours& found, int32_t count, const Image* src, LinePath at) {
-    const bool hasSmallStep = at.dx >= 0 && at.dx < 57344 && at.dy > -4096 && at.dy < 4096;
-    const PixelSteps stepsX(at.dx), stepsY(at.dy);
-    int32_t i = 0;
-    for (; hasSmallStep && i + 8 <= count; i += 8, at = at.from(8)) {
-        const int32_t column = at.x >> 15, row = at.y >> 15, lastY = (at.y & 32767) + 7 * at.dy;
-        const ptrdiff_t left = ptrdiff_t{src->height - 2 - row} * src->pitch0 + src->width - column;
-        if (lastY < 0 || lastY > 32767 || left < 16) {
-            for (int32_t k = 0; k < 8; ++k) findNeighbour(found, i + k, src, at.from(k));
-            continue;
-        }
-        const Words8 x = stepsX.from(at.x & 32767), wx = x & 127, wy = stepsY.from(at.y & 32767);
-        const uint8_t* first = rowOf(src, row) + column;
-        __builtin_prefetch(first + kAhead);
+    LumaGroup find(const LinePath& at) const {
+        const uint8_t* top = pixelAt(at);
+        const uint8_t* bottom = top + pitch_;
+        const int32_t y = at.y & 32767;
+        if (!hasSmallSteps_ || static_cast<uint32_t>(y + 7 * at.dy) > 32767 || bottom > lastWindow_)
+            return findEach(at, 8);
+        __builtin_prefetch(top + kAhead);
+        const Words8 x = stepsX_.from(at.x & 32767);
         const Bytes16 indices = pairIndices<1>(x);
-        const Bytes16 top = lookUp(loadBytes(first), indices),
-                      bottom = lookUp(loadBytes(first + src->pitch0), indices);
-        std::memcpy(found.top + 2 * i, &top, 16);
-        std::memcpy(found.bottom + 2 * i, &bottom, 16);
-        std::memcpy(found.wx + i, &wx, 16);
-        std::memcpy(found.wy + i, &wy, 16);
+        return {reinterpret_cast<Words8>(lookUp(loadBytes(top), indices)),
+                reinterpret_cast<Words8>(lookUp(loadBytes(bottom), indices)), x & 127,
+                (stepsY_ + static_cast<uint16_t>(y)) >> 8};
     }
-    for (; i < count; ++i, at = at.from(1)) findNeighbour(found, i, src, at);
-}
 
-// (a * b) >> 7 for b from 0 to 127, in 16-bit steps.
-constexpr int16_t weighed(int16_t a, uint16_t b) {
-    const auto high = static_cast<int16_t>(a * static_cast<int16_t>(b << 9) >> 16);
-    return static_cast<int16_t>(high + (b & 64 ? a : 0));  // where b << 9 passes for negative
-}
-
-// Bilinear with 7-bit weights.
-template <Zero zero>
-void sampleLuma(uint8_t* __restrict line, int32_t length, const Image* src, const LinePath& path) {
-    LumaNeighbours at;
-    for (int32_t done = 0; done < length; done += kChunk) {
-        const int32_t count = std::min(kChunk, length - done);
-        findNeighbours(at, count, src, path.from(done));
-        for (int32_t i = 0; i < count; ++i) {
-            const uint8_t *top = at.top + 2 * i, *bottom = at.bottom + 2 * i;
-            const auto above = static_cast<int16_t>(top[0] * (128 - at.wx[i]) + top[1] * at.wx[i]);
-            const auto below = static_cast<int16_t>(bottom[0] * (128 - at.wx[i]) + bottom[1] * at.wx[i]);
-            const auto step = weighed(static_cast<int16_t>(below - above), at.wy[i]);
-            auto value = static_cast<uint8_t>(static_cast<int16_t>(above + step + 64) >> 7);
-            if (zero == Zero::kLift) value = std::max<uint8_t>(value, 1);
-            if (zero == Zero::kLiftUnlessEmpty) {
-                const uint8_t any = top[0] | top[1] | bottom[0] | bottom[1];
-                value = std::max(value, std::min<uint8_t>(any, 1));
-            }
-            line[done + i] = value;
+    // Not inline: the common case needs the registers.
+    [[gnu::noinline]] LumaGroup findEach(LinePath at, int32_t count) const {
+        uint16_t top[8] = {}, bottom[8] = {}, wx[8] = {}, wy[8] = {};
+        for (int32_t i = 0; i < count; ++i, at = at.from(1)) {
+            std::memcpy(&top[i], pixelAt(at), 2);
+            std::memcpy(&bottom[i], pixelAt(at) + pitch_, 2);
+            wx[i] = (at.x >> 8) & 127;
+            wy[i] = (at.y >> 8) & 127;
         }
+        return {loadWords(top), loadWords(bottom), loadWords(wx), loadWords(wy)};
     }
+
+  private:
+    const uint8_t* pixelAt(const LinePath& at) const { return plane_ + (at.y >> 15) * pitch_ + (at.x >> 15); }
+
+    const uint8_t* plane_;
+    ptrdiff_t pitch_;
+    const uint8_t* lastWindow_;
+    bool hasSmallSteps_;
+    PixelSteps<1> stepsX_;
+    Words8 stepsY_;
+};
+
+// Bilinear: ((128 - wy) * above + wy * below + 8192) >> 14, without leaving 16 bits.
+template <Zero zero>
+Words8 mixNeighbours(const LumaGroup& at) {
+    const Words8 above = (at.top & 255) * (128 - at.wx) + (at.top >> 8) * at.wx;
+    const Words8 below = (at.bottom & 255) * (128 - at.wx) + (at.bottom >> 8) * at.wx;
+    const Words8 step = below - above;  // may be negative
+    const auto wholeStep = reinterpret_cast<Words8>(reinterpret_cast<Shorts8>(step) >> 7);
+    const Words8 value = (above + wholeStep * at.wy + ((step & 127) * at.wy >> 7) + 64) >> 7;
+    if (zero == Zero::kKeep) return value;
+    const Words8 one = Words8{} + 1, any = zero == Zero::kLift ? one : at.top | at.bottom;
+    const Words8 least = any < one ? any : one;
+    return value > least ? value : least;
+}
+
+template <Zero zero>
+void sampleLine(uint8_t* line, int32_t length, const Image* src, const LinePath& path) {
+    if (length <= 0) return;
+    const NeighbourFinder finder(src, path);
+    LinePath at = path;
+    int32_t n = 0;
+    for (; n + 8 <= length; n += 8, at = at.from(8))
+        storeBytes(line + n, mixNeighbours<zero>(finder.find(at)));
+    if (n == length) return;
+    uint8_t rest[8];
+    storeBytes(rest, mixNeighbours<zero>(finder.findEach(at, length - n)));
+    std::memcpy(line + n, rest, length - n);
 }
 
 // Bilinear with 15-bit weights.
@@ -95,10 +110,12 @@ void samplePairs(uint8_t* line, int32_t pairs, const Image* src, const LinePath&
 }
 
 void sampleNearestPairs(uint8_t* line, int32_t pairs, const Image* src, const LinePath& path) {
-    for (int32_t i = 0; i < pairs; ++i) {
-        const LinePath at = path.from(i);
-        const uint8_t* pair = rowOf(src, (at.y + 16384) >> 15) + 2 * ((at.x + 16384) >> 15);
-        if (i % 16 == 0) __builtin_prefetch(pair + kAhead);
+    const uint8_t* plane = src->plane0;
+    const ptrdiff_t pitch = src->pitch0;
+    LinePath at = {advance(path.x, 16384), advance(path.y, 16384), path.dx, path.dy};
+    for (int32_t i = 0; i < pairs; ++i, at = at.from(1)) {
+        const uint8_t* pair = plane + (at.y >> 15) * pitch + 2 * (at.x >> 15);
+        if (i == 0) __builtin_prefetch(pair + kAhead);
         std::memcpy(line + 2 * i, pair, 2);
     }
 }
@@ -138,7 +155,7 @@ void blendLumaSpan(uint8_t* line, Span span, const Image* src, const LinePath& p
     uint8_t samples[kChunk];
     for (int32_t done = span.begin; done < span.end; done += kChunk) {
         const int32_t count = std::min(kChunk, span.end - done);
-        sampleLuma<Zero::kKeep>(samples, count, src, path.from(done));
+        sampleLine<Zero::kKeep>(samples, count, src, path.from(done));
         for (int32_t i = 0; i < count; ++i)
             line[done + i] = blendLuma(line[done + i], samples[i], ramp.at(done + i) >> 8);
     }
@@ -166,11 +183,25 @@ int32_t pairsOf(int32_t length) {
 
 }  // namespace
 
+void sampleLuma(uint8_t* line, int32_t length, const Image* src, const LinePath& path) {
+    sampleLine<Zero::kKeep>(line, length, src, path);
+}
+
+Span renderLuma(uint8_t* line, int32_t length, const Image* src, const LinePath& path) {
+    const Span span = spanInside(path, length, src->width - 1, src->height - 1);
+    sampleLine<Zero::kLiftUnlessEmpty>(line + span.begin, span.length(), src, path.from(span.begin));
+    return span;
+}
+
+Span renderNearestPairs(uint8_t* line, int32_t pairs, const Image* src, const LinePath& path) {
+    const Span span = spanNearest(path, pairs, src->width, src->height);
+    sampleNearestPairs(line + 2 * span.begin, span.length(), src, path.from(span.begin));
+    return span;
+}
+
 Status QP4R_render_line_uint8(uint8_t* line, int32_t length, const Image* src, int32_t x, int32_t y,
                               int32_t dx, int32_t dy) {
-    const LinePath path{x, y, dx, dy};
-    const Span span = spanInside(path, length, src->width - 1, src->height - 1);
-    sampleLuma<Zero::kLiftUnlessEmpty>(line + span.begin, span.length(), src, path.from(span.begin));
+    renderLuma(line, length, src, {x, y, dx, dy});
     return kOk;
 }
 
@@ -185,10 +216,10 @@ Status QP4R_render_line_uint8_nocare(uint8_t* line, int32_t length, const Image*
             sampleGroup<1>(line + n, src, at);
             for (int32_t i = n; i < n + 8; ++i) line[i] = std::max<uint8_t>(line[i], 1);
         } else {
-            sampleLuma<Zero::kLift>(line + n, 8, src, at);
+            sampleLine<Zero::kLift>(line + n, 8, src, at);
         }
     }
-    sampleLuma<Zero::kLift>(line + n, length - n, src, path.from(n));
+    sampleLine<Zero::kLift>(line + n, length - n, src, path.from(n));
     return kOk;
 }
 
@@ -210,9 +241,7 @@ Status QP4R_render_line_uint88_nocare(uint8_t* line, int32_t length, const Image
 
 Status QP4R_render_line_uint88nn(uint8_t* line, int32_t length, const Image* src, int32_t x, int32_t y,
                                  int32_t dx, int32_t dy) {
-    const LinePath path{x, y, dx, dy};
-    const Span span = spanNearest(path, pairsOf(length), src->width, src->height);
-    sampleNearestPairs(line + 2 * span.begin, span.length(), src, path.from(span.begin));
+    renderNearestPairs(line, pairsOf(length), src, {x, y, dx, dy});
     return kOk;
 }
 

@@ -1,7 +1,7 @@
 #include "qpanorama4/planes.h"
 
 #include "qpanorama4/test_image.h"
-#include "test_heap.h"
+#include "support/test_env.h"
 
 namespace KAV_ENGINE {
 namespace {
@@ -26,9 +26,9 @@ TEST(CanvasPlanes, CopiesCoverTheCommonArea) {
 }
 
 TEST(CanvasPlanes, ResizesAroundPixelCentres) {
-    TestHeap heap;
+    TestEnv heap;
     const auto resize = [&](bool twoPasses, TestImage& dst, TestImage& src) {
-        return twoPasses ? QPanorama4ImageFunc_resizeImage_uint8(nullptr, heap.heap2(), dst, src)
+        return twoPasses ? QPanorama4ImageFunc_resizeImage_uint8(nullptr, heap.heap(), dst, src)
                          : QPanorama4ImageFunc_resizeImage(nullptr, dst, src);
     };
     for (bool twoPasses : {false, true}) {
@@ -50,9 +50,9 @@ TEST(CanvasPlanes, ResizesAroundPixelCentres) {
         EXPECT_EQ(resize(twoPasses, none, small), kOk);
         EXPECT_EQ(resize(twoPasses, large, none), kOk);
     }
-    TestHeap full(64);
+    TestEnv full(64);
     TestImage src(kUint8, 40, 40), dst(kUint8, 50, 50);
-    EXPECT_EQ(QPanorama4ImageFunc_resizeImage_uint8(nullptr, full.heap2(), dst, src), kOutOfMemory);
+    EXPECT_EQ(QPanorama4ImageFunc_resizeImage_uint8(nullptr, full.heap(), dst, src), kOutOfMemory);
 }
 
 TEST(CanvasPlanes, DifferenceIsThatOfTheFarthestChannel) {
