@@ -2,6 +2,7 @@
 
 #include "core/numbers.h"
 #include "image_proc/planes.h"
+#include "image_proc/row_pair_warp.h"
 #include "image_proc/warp_region.h"
 
 namespace KAV_ENGINE {
@@ -104,18 +105,17 @@ uint8_t coarseSample(const Spot& spot) {
 class LumaRun {
   public:
     LumaRun(uint8_t* out, const Image* src, const WarpRow& row, int32_t left)
-        : out_(out), src_(src), row_(row), left_(left), last_(src->width - 1) {
-        if (row.dx > 65534) return;
-        for (int32_t j = 0; j < 8; ++j) {
-            stepsX_[j] = static_cast<int32_t>((128 + j * row.dx) >> 8);
-            stepsY_[j] = static_cast<int32_t>((128 + j * row.dy) >> 8);
-        }
-    }
+        : out_(out),
+          src_(src),
+          source_{src->plane0, src->pitch0, src->width, src->height},
+          row_(row),
+          left_(left),
+          formsGroups_(row.dx <= 65534),
+          steps_(formsGroups_ ? WarpPoint{row.dx, row.dy} : WarpPoint{0, 0}) {}
 
     void copy(int32_t begin, int32_t end) const {
-        WarpRow at = row_.from(begin - left_);
-        for (int32_t x = begin; x < end; ++x, at = at.from(1)) {
-            const Spot spot(src_, 0, at.x, at.y);
+        for (int32_t x = begin; x < end; ++x) {
+            const Spot spot = spotAt(x);
             out_[x] = spot.row[spot.column];
         }
     }
@@ -123,15 +123,23 @@ class LumaRun {
     void copyGroups(int32_t begin, int32_t end) const {
         forGroups(
             begin, end,
-            [&](int32_t x, const Spot& spot) {
-                for (int32_t j = 0; j < 8; ++j) out_[x + j] = spot.row[columnOf(spot, j)];
+            [&](int32_t x) {
+                const Spot spot = spotAt(x);
+                for (int32_t j = 0; j < 8; ++j) {
+                    const int32_t ahead = ((spot.fx >> 8) + steps_.x[j]) >> 7;
+                    out_[x + j] = spot.row[std::min(spot.column + ahead, src_->width - 1)];
+                }
             },
             [&](int32_t x) { copy(x, x + 8); }, [&](int32_t x) { copy(x, end); });
     }
 
     void interpolate(int32_t begin, int32_t end) const {
         forGroups(
-            begin, end, [&](int32_t x, const Spot& spot) { interpolateGroup(out_ + x, spot); },
+            begin, end,
+            [&](int32_t x) {
+                const WarpRow at = row_.from(x - left_);
+                warp::sampleGroup<1, 0>(out_ + x, source_, {at.x, at.y}, steps_);
+            },
             [&](int32_t x) {
                 for (int32_t j = 0; j < 8; ++j) out_[x + j] = coarseSample(spotAt(x + j));
             },
@@ -149,48 +157,25 @@ class LumaRun {
         return Spot(src_, 0, at.x, at.y);
     }
 
-    // The first column of a group's pixel j. Rounding up must not leave the row.
-    int32_t columnOf(const Spot& spot, int32_t j) const {
-        return std::min(spot.column + (((spot.fx >> 8) + stepsX_[j]) >> 7), last_);
-    }
-
+    // Calls group(x) or, where a group would change rows, eight(x), and rest(x) for what is left.
     template <class Group, class Eight, class Rest>
     void forGroups(int32_t begin, int32_t end, const Group& group, const Eight& eight,
                    const Rest& rest) const {
         int32_t x = begin;
-        if (row_.dx <= 65534) {
-            for (; x + 8 <= end; x += 8) {
-                const Spot spot = spotAt(x);
-                const int64_t lastY = spot.fy + 8 * row_.dy;
-                lastY >= 0 && lastY <= 32767 ? group(x, spot) : eight(x);
-            }
+        for (; formsGroups_ && x + 8 <= end; x += 8) {
+            const int64_t lastY = (row_.from(x - left_).y & 32767) + 8 * row_.dy;
+            lastY >= 0 && lastY <= 32767 ? group(x) : eight(x);
         }
         rest(x);
     }
 
-    void interpolateGroup(uint8_t* __restrict out, const Spot& spot) const {
-        int32_t corners[4][8], wx[8], wy[8];
-        for (int32_t j = 0; j < 8; ++j) {
-            const int32_t column = columnOf(spot, j), right = std::min(column + 1, last_);
-            corners[0][j] = spot.row[column];
-            corners[1][j] = spot.row[right];
-            corners[2][j] = spot.below[column];
-            corners[3][j] = spot.below[right];
-            wx[j] = ((spot.fx >> 8) + stepsX_[j]) & 127;
-            wy[j] = std::clamp((spot.fy >> 8) + stepsY_[j], 0, 128);
-        }
-        for (int32_t j = 0; j < 8; ++j) {
-            const int32_t top = (corners[0][j] * (128 - wx[j]) + corners[1][j] * wx[j]) >> 7;
-            const int32_t bottom = (corners[2][j] * (128 - wx[j]) + corners[3][j] * wx[j]) >> 7;
-            out[j] = static_cast<uint8_t>((top * (128 - wy[j]) + bottom * wy[j] + 64) >> 7);
-        }
-    }
-
     uint8_t* const out_;
     const Image* const src_;
+    const WarpSource source_;
     const WarpRow row_;
-    const int32_t left_, last_;
-    int32_t stepsX_[8], stepsY_[8];
+    const int32_t left_;
+    const bool formsGroups_;
+    const warp::GroupSteps<1> steps_;
 };
 
 void warpLumaRow(uint8_t* out, const WarpBlock& block, const Image* src, const WarpRow& row,
@@ -215,25 +200,36 @@ void warpLumaRow(uint8_t* out, const WarpBlock& block, const Image* src, const W
     }
 }
 
+// Neighbouring source pairs with the weights of the first one, in 5 bits.
+template <int kPairs>
+void mixPairs(uint8_t* __restrict out, const Spot& spot) {
+    const uint8_t *p0 = spot.row + 2 * spot.column, *p1 = spot.below + 2 * spot.column;
+    const auto ex = static_cast<uint16_t>((32768 - spot.fx) >> 10);
+    const auto ey = static_cast<uint16_t>((32768 - spot.fy) >> 10);
+    for (int32_t b = 0; b < 2 * kPairs; ++b) {
+        const auto left = static_cast<uint16_t>(p0[b] * ey + p1[b] * (32 - ey) + 4);
+        const auto right = static_cast<uint16_t>(p0[b + 2] * ey + p1[b + 2] * (32 - ey) + 4);
+        out[b] = static_cast<uint8_t>(
+            static_cast<uint16_t>((left >> 3) * ex + (right >> 3) * (32 - ex) + 64) >> 7);
+    }
+}
+
 // Interpolates the chroma pairs of the columns from `begin` to `end`; `at` is the first one's position on the
-// chroma plane. Four pairs that follow one another in the source share the weights of the first.
+// chroma plane. Four pairs that follow one another in the source are mixed at once.
 void interpolatePairs(uint8_t* out, const Image* src, WarpRow at, int32_t begin, int32_t end) {
     int32_t x = begin;
     while (x + 8 < end) {
         const Spot spot(src, 1, at.x, at.y);
-        const int32_t ex = (32768 - spot.fx) >> 10, ey = (32768 - spot.fy) >> 10;
         const int64_t lastY = spot.fy + 4 * at.dy;
-        const bool isGroup = (spot.fx + 4 * at.dx) >> 15 == 4 && lastY >= 0 && lastY <= 32767;
-        const int32_t pairs = isGroup ? 4 : 1;
-        const uint8_t *p0 = spot.row + 2 * spot.column, *p1 = spot.below + 2 * spot.column;
-        for (int32_t b = 0; b < 2 * pairs; ++b) {
-            const int32_t left = p0[b] * ey + p1[b] * (32 - ey);
-            const int32_t right = p0[b + 2] * ey + p1[b + 2] * (32 - ey);
-            out[x + b] =
-                static_cast<uint8_t>((((left + 4) >> 3) * ex + ((right + 4) >> 3) * (32 - ex) + 64) >> 7);
+        if ((spot.fx + 4 * at.dx) >> 15 == 4 && lastY >= 0 && lastY <= 32767) {
+            mixPairs<4>(out + x, spot);
+            x += 8;
+            at = at.from(4);
+        } else {
+            mixPairs<1>(out + x, spot);
+            x += 2;
+            at = at.from(1);
         }
-        x += 2 * pairs;
-        at = at.from(pairs);
     }
     for (; x < end; x += 2, at = at.from(1)) {
         const Spot spot(src, 1, at.x, at.y);
