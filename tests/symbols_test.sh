@@ -1,23 +1,28 @@
 #!/bin/sh
 # Compares what the library exports for one engine with what the headers declare.
-#   symbols_test.sh <nm> <library> <engine> <source of the engine>...
+#   symbols_test.sh <compiler> <nm> <library> <engine> <source of the engine>...
 set -e
-nm=$1 library=$2 engine=$3
-shift 3
+cxx=$1 nm=$2 library=$3 engine=$4
+shift 4
 work=$(mktemp -d)
 trap 'rm -r "$work"' EXIT
 cd "$(dirname "$0")/../src"
 
-labels() { # <header>...
-    [ $# -eq 0 ] || grep -ohE 'KAV_SYMBOL\([A-Za-z]\w*\)' "$@" | sed 's/.*(\(.*\))/\1/' | sort -u
-}
-
-labels $(find . -name '*.h' ! -name engine.h) > "$work/declared"
+# "<header> <name>" for every label, those that macros make included.
+find . -name '*.h' | sed 's/.*/#include "&"/' |
+    "$cxx" -E -std=c++20 "-DKAV_ENGINE=$engine" -I. -I../include -x c++ - | awk -v "label=__asm__\\\\(\"$engine\" *\"_\" *\"" '
+        /^# [0-9]+ "/ { split($0, part, "\""); header = part[2]; next }
+        { while (match($0, label "[A-Za-z0-9_]+")) {
+              name = substr($0, RSTART, RLENGTH); sub(/.*"/, "", name); print header, name
+              $0 = substr($0, RSTART + RLENGTH) } }' > "$work/labels"
+sed 's/.* //' "$work/labels" | sort -u > "$work/declared"
 
 # An engine has what its sources define, and whatever stands in a header beside one of its sources.
-headers=$(for source; do header=${source%.cpp}.h; [ ! -f "$header" ] || echo "$header"; done)
 {
-    labels $headers
+    for source; do
+        header=${source%.cpp}.h
+        echo "./${header#"$PWD/"} "
+    done | grep -F -f - "$work/labels" | sed 's/.* //'
     grep -hE '^[A-Za-z]' "$@" | grep -oE '\w+\(' | tr -d '(' | sort -u | comm -12 - "$work/declared"
 } | sort -u > "$work/expected"
 
