@@ -42,7 +42,7 @@ TEST(BoxShrink, GivesTheMeanOfEveryBox) {
 TEST(BoxShrink, ExecutorsGiveTheSameImage) {
     TestEnv heap(8 << 20);
     ParallelExecutor executor;
-    construct_ParallelExecutor(&executor, heap);
+    construct_ParallelExecutor(&executor, env);
     ASSERT_EQ(ParallelExecutor_init(&executor, 3, 64), kOk);
     for (int32_t factor : {2, 4}) {
         TestImage src(kYuv420Semiplanar, 40 * factor, 102 * factor), forked(kYuv420Semiplanar, 40, 102);

@@ -38,7 +38,7 @@ TEST(CanvasBlur, KeepsFlatImagesAndTinySigmas) {
 TEST(CanvasBlur, ExecutorsGiveTheSameImage) {
     TestEnv heap(8 << 20);
     ParallelExecutor executor;
-    construct_ParallelExecutor(&executor, heap);
+    construct_ParallelExecutor(&executor, env);
     ASSERT_EQ(ParallelExecutor_init(&executor, 3, 64), kOk);
     TestImage src(kYuv420Semiplanar, 70, 90);
     TestImage alone = src.noise(), forked = src, rows = src;

@@ -37,7 +37,7 @@ TEST(Sharpen, RaisesEdges) {
 TEST(Sharpen, InPlaceAndInBandsGiveTheSameImage) {
     TestEnv heap(8 << 20);
     ParallelExecutor executor;
-    construct_ParallelExecutor(&executor, heap);
+    construct_ParallelExecutor(&executor, env);
     ASSERT_EQ(ParallelExecutor_init(&executor, 3, 64), kOk);
     TestImage src(kUint8, 45, 150), apart(kUint8, 45, 150);
     TestImage inPlace = src.noise();
