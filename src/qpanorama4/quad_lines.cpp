@@ -3,7 +3,7 @@
 
 #include "core/numbers.h"
 #include "image/image.h"
-#include "qpanorama4/canvas_format.h"
+#include "image_proc/planes.h"
 #include "qpanorama4/canvas_lines.h"
 #include "qpanorama4/quad_path.h"
 
@@ -219,7 +219,7 @@ Status blendQuad(Image* canvas, const int32_t* dstX, const int32_t* dstY, const 
 
 Status QPanorama4ImageFunc_renderPartial(Image* dst, const int32_t* dstX, const int32_t* dstY,
                                          const Image* src, const int32_t* srcX, const int32_t* srcY) {
-    if (!isCanvasFormat(dst->format) && dst->format != kUint8) return kUnsupported;
+    if (!isSemiplanar420(dst->format) && dst->format != kUint8) return kUnsupported;
     renderQuad<true>(dst, rectangleOf(dstX, dstY), src, srcX, srcY);
     return kOk;
 }
