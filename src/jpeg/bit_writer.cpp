@@ -6,7 +6,7 @@ namespace KAV_ENGINE {
 
 Status construct_JpegBitOStream(JpegBitOStream* writer, Env* env) {
     *writer = {};
-    writer->freeBits = 32;
+    writer->freeBits = 64;
     writer->env = env;
     writer->buffer = static_cast<uint8_t*>(Heap2_malloc(&env->heap, kBitBufferBytes));
     if (!writer->buffer) return kOutOfMemory;
@@ -25,22 +25,27 @@ Status JpegBitOStream_open(JpegBitOStream* writer, OStream* stream) {
     writer->stream = stream;
     writer->position = stream->tell(stream->self);
     writer->accumulator = 0;
-    writer->freeBits = 32;
+    writer->freeBits = 64;
     writer->write = writer->buffer;
     return kOk;
 }
 
-void flushBits(JpegBitOStream* writer) {
+void makeRoom(JpegBitOStream* writer, int32_t room) {
+    if (writer->bufferEnd - writer->write >= room) return;
     const auto count = static_cast<int32_t>(writer->write - writer->buffer);
-    if (count > 0) writer->stream->write(writer->stream->self, writer->buffer, count);
+    writer->stream->write(writer->stream->self, writer->buffer, count);
     writer->position += count;
     writer->write = writer->buffer;
 }
 
 Status JpegBitOStream_fill_code(JpegBitOStream* writer) {
     const int32_t padding = writer->freeBits % 8;
-    BitPacker(writer).put((1u << padding) - 1, padding);
-    flushBits(writer);
+    {
+        BitPacker bits(writer);
+        bits.put((1u << padding) - 1, padding);
+        bits.storeBytes();
+    }
+    makeRoom(writer, kBitBufferBytes);
     return kOk;
 }
 
@@ -49,8 +54,9 @@ Status JpegBitOStream_close(JpegBitOStream* writer) {
 }
 
 int32_t JpegBitOStream_pos(JpegBitOStream* writer) {
+    BitPacker(writer).storeBytes();
     const auto buffered = static_cast<int32_t>(writer->write - writer->buffer);
-    return (writer->position + buffered) * 8 + 32 - writer->freeBits;
+    return (writer->position + buffered) * 8 + 64 - writer->freeBits;
 }
 
 }  // namespace KAV_ENGINE

@@ -7,12 +7,11 @@ namespace KAV_ENGINE {
 
 constexpr int32_t kBitBufferBytes = 512;
 
-// Between calls fewer than 8 bits are pending.
 struct JpegBitOStream {
     OStream* stream;
     int32_t position;      // stream position of the buffer's first byte
-    int32_t freeBits;      // low bits of the accumulator without data
-    uint32_t accumulator;  // the first pending bit is the highest
+    int32_t freeBits;      // of the accumulator's 64
+    uint64_t accumulator;  // the last pending bit is the lowest
     uint8_t* buffer;
     uint8_t* write;
     uint8_t* bufferEnd;
@@ -28,39 +27,47 @@ Status JpegBitOStream_close(JpegBitOStream* writer) KAV_SYMBOL(JpegBitOStream_cl
 // Position in bits in the stream as written, stuffed bytes included.
 int32_t JpegBitOStream_pos(JpegBitOStream* writer) KAV_SYMBOL(JpegBitOStream_pos);
 
-// Hands the buffer to the stream.
-void flushBits(JpegBitOStream* writer);
+// Hands the buffer to the stream when fewer than `room` bytes are left in it.
+void makeRoom(JpegBitOStream* writer, int32_t room);
 
-// Puts codes for the length of one block, with the writer's state in registers. The buffer must have room for
-// kMost bytes: 64 codes of at most 27 bits, each byte stuffed.
+// Puts the codes of one block, with the writer's state in registers.
 class BitPacker {
   public:
-    static constexpr int32_t kMost = 2 * (64 * 27 / 8 + 4);
-    static_assert(kMost < kBitBufferBytes);
+    // 64 codes of at most 27 bits behind what is pending, each byte stuffed.
+    static constexpr int32_t kMostBytes = 2 * (64 * 27 / 8 + 8);
+    static_assert(kMostBytes < kBitBufferBytes);
 
     explicit BitPacker(JpegBitOStream* writer) : writer_(writer) {
-        if (writer->bufferEnd - writer->write < kMost) flushBits(writer);
+        makeRoom(writer, kMostBytes);
         write_ = writer->write;
-        pending_ = 32 - writer->freeBits;
-        bits_ = pending_ > 0 ? writer->accumulator >> writer->freeBits : 0;
+        bits_ = writer->accumulator;
+        free_ = writer->freeBits;
     }
     ~BitPacker() {
-        while (pending_ >= 8) {
-            pending_ -= 8;
-            store(static_cast<uint8_t>(bits_ >> pending_));
-        }
         writer_->write = write_;
-        writer_->freeBits = 32 - pending_;
-        writer_->accumulator = pending_ > 0 ? static_cast<uint32_t>(bits_ << (32 - pending_)) : 0;
+        writer_->accumulator = bits_;
+        writer_->freeBits = free_;
     }
     BitPacker(const BitPacker&) = delete;
     BitPacker& operator=(const BitPacker&) = delete;
 
-    // `code` has no bits above `length`, which is at most 27.
+    // `code` has no bits above `length`.
     void put(uint32_t code, int32_t length) {
-        bits_ = bits_ << length | code;
-        pending_ += length;
-        if (pending_ >= 32) storeWord();
+        free_ -= length;
+        if (free_ >= 0) {
+            bits_ = bits_ << length | code;
+        } else {
+            // The code's first bits fill the word; the others begin the next one, where bits above them do no
+            // harm.
+            storeWord(bits_ << (length + free_) | code >> -free_);
+            bits_ = code;
+            free_ += 64;
+        }
+    }
+
+    // Writes the pending bits as far as they make whole bytes.
+    void storeBytes() {
+        for (; free_ <= 56; free_ += 8) store(static_cast<uint8_t>(bits_ >> (56 - free_)));
     }
 
   private:
@@ -68,22 +75,21 @@ class BitPacker {
         *write_++ = byte;
         if (byte == 0xFF) *write_++ = 0;
     }
-    void storeWord() {
-        pending_ -= 32;
-        const auto word = static_cast<uint32_t>(bits_ >> pending_);
-        const bool holdsFF = (~word - 0x01010101) & word & 0x80808080;  // a zero byte in the complement
+    void storeWord(uint64_t word) {
+        constexpr uint64_t kOnes = 0x0101010101010101;
+        const bool holdsFF = (~word - kOnes) & word & (kOnes << 7);  // a zero byte in the complement
         if (holdsFF) {
-            for (int32_t shift = 24; shift >= 0; shift -= 8) store(static_cast<uint8_t>(word >> shift));
+            for (int32_t shift = 56; shift >= 0; shift -= 8) store(static_cast<uint8_t>(word >> shift));
         } else {
-            for (int32_t i = 0; i < 4; ++i) write_[i] = static_cast<uint8_t>(word >> (24 - 8 * i));
-            write_ += 4;
+            for (int32_t i = 0; i < 8; ++i) write_[i] = static_cast<uint8_t>(word >> (56 - 8 * i));
+            write_ += 8;
         }
     }
 
     JpegBitOStream* writer_;
     uint8_t* write_;
-    uint64_t bits_;  // the last pending bit is the lowest
-    int32_t pending_;
+    uint64_t bits_;
+    int32_t free_;
 };
 
 }  // namespace KAV_ENGINE

@@ -5,6 +5,7 @@
 #include "core/numbers.h"
 #include "jpeg/dec_output.h"
 #include "jpeg/mcu_cells.h"
+#include "jpeg/rgb565.h"
 
 namespace KAV_ENGINE {
 
@@ -31,16 +32,13 @@ struct Store565 {
     static constexpr int32_t kRoom = 8;  // columns and rows that a whole block needs
 
     explicit Store565(const Image*) {}
-    static uint16_t pack(int32_t r, int32_t g, int32_t b) {
-        return static_cast<uint16_t>(r >> 3 << 11 | g >> 2 << 5 | b >> 3);
-    }
     void pixel(uint8_t* out, int32_t r, int32_t g, int32_t b) const {
-        const uint16_t word = pack(r, g, b);
+        const uint16_t word = packRgb565(r, g, b);
         std::memcpy(out, &word, 2);
     }
     void row(uint8_t* out, const Channel& r, const Channel& g, const Channel& b) const {
         uint16_t words[8];
-        for (int32_t i = 0; i < 8; ++i) words[i] = pack(r[i], g[i], b[i]);
+        for (int32_t i = 0; i < 8; ++i) words[i] = packRgb565(r[i], g[i], b[i]);
         std::memcpy(out, words, sizeof(words));
     }
 };
@@ -97,12 +95,6 @@ struct Store8888 {
         std::memcpy(out, words, sizeof(words));
     }
 };
-
-uint32_t nextNoise(uint32_t& state) {
-    const uint32_t noise = state >> 24;
-    state = state * 69069 + 1;
-    return noise;
-}
 
 // Writes a block of 8 x 8 pixels. A chroma sample serves 1 << shiftX columns and 1 << shiftY rows. With
 // dither, four generators take turns over the columns and each channel gets the whole noise.

@@ -10,10 +10,6 @@ namespace KAV_ENGINE {
 
 namespace {
 
-constexpr int32_t evenUp(int32_t value) {
-    return (value + 1) & ~1;
-}
-
 bool isSemiplanar(ImageFormat format) {
     return format == kYuv420Semiplanar || format == kYvu420Semiplanar || format == kYuv422Semiplanar ||
            format == kYvu422Semiplanar;

@@ -2,7 +2,7 @@
 #include <algorithm>
 #include <cstring>
 
-#include "jpeg/decoder.h"
+#include "jpeg/dec_scan.h"
 #include "jpeg/map.h"
 #include "jpeg/marker_search.h"
 
@@ -14,10 +14,6 @@ constexpr int32_t kMaxSampling = 4;
 
 bool isEmpty(const JpegDecRect& rect) {
     return rect.x1 <= rect.x0 || rect.y1 <= rect.y0;
-}
-
-bool isReady(const JpegDec* dec) {
-    return dec->stream && dec->headerParsed && dec->scanCount > 0 && dec->idct;
 }
 
 const JpegDecComponent& componentOf(const JpegScanDec& scan, int32_t i) {
@@ -74,28 +70,6 @@ void forSoundScans(JpegDec* dec, Decode decode) {
     for (int32_t i = 0; i < dec->scanCount && !dec->scans[i].failsToRead; ++i) decode(dec->scans[i]);
 }
 
-// The coefficients of the current MCU; unless they are `wanted` they may be incomplete.
-int16_t (*decodeCoefficients(JpegDec* dec, bool wanted))[64] {
-    if (dec->rowBlocks) {
-        JpegDec_nextMCULine(dec, 0);
-        return dec->rowBlocks + dec->mcuX * dec->blocksPerMcu;
-    }
-    if (dec->mode & kRecordMap) JpegMap_saveState(dec->map);
-    JpegScanDec& scan = dec->scans[0];
-    if (scan.failsToRead) {
-        std::memset(dec->coefBlocks, 0, sizeof(dec->coefBlocks));
-    } else {
-        decodeUpper(scan, dec->coefBlocks, dec->mcuX, wanted ? scan.coefLimit : 0);
-    }
-    return dec->coefBlocks;
-}
-
-void advance(JpegDec* dec) {
-    if (++dec->mcuX < dec->mcusPerRow) return;
-    dec->mcuX = 0;
-    ++dec->mcuY;
-}
-
 void output(JpegDec* dec, int16_t (*blocks)[64], Image* image, const JpegDecRect& rect) {
     uint8_t* samples[3][kMaxSampling];
     JpegDecComponent sampling[3] = {};
@@ -121,6 +95,31 @@ Status decodeInto(JpegDec* dec, Image* image, int32_t x0, int32_t y0) {
 }
 
 }  // namespace
+
+bool canDecode(const JpegDec* dec) {
+    return dec->stream && dec->headerParsed && dec->scanCount > 0 && dec->idct;
+}
+
+int16_t (*decodeCoefficients(JpegDec* dec, bool wanted))[64] {
+    if (dec->rowBlocks) {
+        JpegDec_nextMCULine(dec, 0);
+        return dec->rowBlocks + dec->mcuX * dec->blocksPerMcu;
+    }
+    if (dec->mode & kRecordMap) JpegMap_saveState(dec->map);
+    JpegScanDec& scan = dec->scans[0];
+    if (scan.failsToRead) {
+        std::memset(dec->coefBlocks, 0, sizeof(dec->coefBlocks));
+    } else {
+        decodeUpper(scan, dec->coefBlocks, dec->mcuX, wanted ? scan.coefLimit : 0);
+    }
+    return dec->coefBlocks;
+}
+
+void advanceMcu(JpegDec* dec) {
+    if (++dec->mcuX < dec->mcusPerRow) return;
+    dec->mcuX = 0;
+    ++dec->mcuY;
+}
 
 Status construct_JpegScanDec(JpegScanDec* scan, Env* env) {
     *scan = {};
@@ -220,7 +219,7 @@ Status JpegDec_decodeMCU(JpegDec* dec, Image* image, const JpegDecRect* rect) {
                          rect->x1 > 0 && rect->y1 > 0 && rect->x0 < image->width && rect->y0 < image->height;
     int16_t(*blocks)[64] = decodeCoefficients(dec, visible);
     if (visible) output(dec, blocks, image, *rect);
-    advance(dec);
+    advanceMcu(dec);
     return kOk;
 }
 
@@ -254,7 +253,7 @@ Status JpegDec_getMCURect(const JpegDec* dec, JpegDecRect* rect, JpegDecRect* cl
 
 Status JpegDec_readMCUScanlineAtPosition(JpegDec* dec, Image* image, int32_t x0, int32_t y0, int32_t mcuX,
                                          int32_t mcuY) {
-    if (!isReady(dec) || mcuX < 0 || mcuY < 0 || mcuY >= dec->mcuRows) return kInvalidState;
+    if (!canDecode(dec) || mcuX < 0 || mcuY < 0 || mcuY >= dec->mcuRows) return kInvalidState;
     dec->mcuX = mcuX;
     dec->mcuY = mcuY;
     while (dec->mcuY == mcuY) decodeInto(dec, image, x0, y0);
@@ -266,13 +265,13 @@ Status JpegDec_readMCUScanline(JpegDec* dec, Image* image, int32_t x0, int32_t y
 }
 
 Status JpegDec_read(JpegDec* dec, Image* image, int32_t x0, int32_t y0) {
-    if (!isReady(dec)) return kInvalidState;
+    if (!canDecode(dec)) return kInvalidState;
     for (int32_t row = 0; row < dec->mcuRows; ++row) JpegDec_readMCUScanline(dec, image, x0, y0);
     return kOk;
 }
 
 Status JpegDec_readMCU(JpegDec* dec, Image* image, int32_t x0, int32_t y0, int32_t mcuX, int32_t mcuY) {
-    if (!isReady(dec) || dec->mode != (kDecodePixels | kReadMap)) return kInvalidState;
+    if (!canDecode(dec) || dec->mode != (kDecodePixels | kReadMap)) return kInvalidState;
     if (mcuX >= 0 && mcuX < dec->mcusPerRow && mcuY >= 0 && mcuY < dec->mcuRows) {
         const Status status = JpegMap_loadState(dec->map, mcuX, mcuY);
         return failed(status) ? status : decodeInto(dec, image, x0, y0);
@@ -284,7 +283,7 @@ Status JpegDec_readMCU(JpegDec* dec, Image* image, int32_t x0, int32_t y0, int32
 }
 
 Status JpegDec_readMCUs(JpegDec* dec, Image* image, int32_t x0, int32_t y0, const JpegDecRect* area) {
-    if (!isReady(dec) || dec->rotation < 0 || dec->rotation > 3) return kInvalidState;
+    if (!canDecode(dec) || dec->rotation < 0 || dec->rotation > 3) return kInvalidState;
     // The area in the picture's own directions, from its origin.
     const JpegDecRect turned[4] = {
         {area->x0 - x0, area->y0 - y0, area->x1 - x0, area->y1 - y0},

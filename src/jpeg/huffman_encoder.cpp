@@ -1,7 +1,7 @@
 #include "jpeg/huffman_encoder.h"
 
 #include <bit>
-#include <cstdlib>
+#include <cstring>
 
 #include "core/env.h"
 
@@ -42,7 +42,7 @@ constexpr CodeLengths kChrominanceAc = {
 void setLengths(HuffmanCode* codes, const CodeLengths& lengths) {
     for (int32_t symbol = 0; symbol < kSymbols; ++symbol) {
         const int32_t size = symbol % 16;
-        codes[symbol] = {0, lengths.isAc && size >= 1 && size <= 10 ? kLongestCode : 0};
+        codes[symbol] = {0, lengths.isAc && size >= 1 && size <= 10 ? kLongestCode : 0, 0, 0};
     }
     const uint8_t* symbol = lengths.symbols;
     for (int32_t length = 1; length <= kLongestCode; ++length) {
@@ -59,21 +59,40 @@ Status start(JpegHuffmanEnc* table, const CodeLengths& lengths) {
         for (int32_t symbol = 0; symbol < kSymbols; ++symbol) {
             HuffmanCode& entry = table->codes[symbol];
             if (entry.length != length) continue;
+            const int32_t size = symbol % 16;  // of the value, in bits
             entry.code = code++;
+            entry.roomyCode = entry.code << size;
+            entry.roomyLength = length + size;
             table->sorted[table->symbolCount++] = &entry;
         }
     }
     return kOk;
 }
 
+// Bit k tells whether values[k] is not 0.
+uint64_t nonZeros(const int16_t values[64]) {
+    uint8_t flags[64];
+    for (int32_t k = 0; k < 64; ++k) flags[k] = values[k] != 0;
+    uint64_t result = 0;
+    for (int32_t i = 0; i < 8; ++i) {
+        uint64_t eight;
+        std::memcpy(&eight, flags + 8 * i, sizeof eight);
+        result |= (eight * 0x0102040810204080) >> 56 << (8 * i);  // byte n of the eight moves to bit n
+    }
+    return result;
+}
+
 constexpr int32_t bitsOf(int32_t value) {
     return std::bit_width(static_cast<uint32_t>(value < 0 ? -value : value));
 }
 
-// A code, then the low bits of the value; negative values count up from 0.
+constexpr uint32_t kLowBits[] = {0,   1,    3,    7,    15,   31,    63,    127,  255,
+                                 511, 1023, 2047, 4095, 8191, 16383, 32767, 65535};
+
+// The value's low bits behind its code; negative values count up from 0.
 void putValue(BitPacker& bits, const HuffmanCode& code, int32_t value, int32_t size) {
-    const auto low = static_cast<uint32_t>(value + (value >> 31)) & ((1u << size) - 1);
-    bits.put(code.code << size | low, code.length + size);
+    const auto low = static_cast<uint32_t>(value + (value >> 31)) & kLowBits[size];
+    bits.put(code.roomyCode | low, code.roomyLength);
 }
 
 }  // namespace
@@ -150,21 +169,21 @@ Status JpegEncFunc_huffmanEncBaseline(JpegBitOStream* writer, int16_t* predictor
     const int32_t dcSize = bitsOf(difference);
     putValue(bits, dc->codes[dcSize], difference, dcSize);
 
-    int32_t run = 0;
-    for (int32_t k = 1; k < 64; ++k) {
-        const int32_t value = block[zigzag[k]];
-        if (value == 0) {
-            ++run;
-            continue;
-        }
+    int16_t ordered[64];
+    for (int32_t k = 0; k < 64; ++k) ordered[k] = block[zigzag[k]];
+    int32_t previous = 0;
+    for (uint64_t left = nonZeros(ordered) & ~uint64_t{1}; left != 0; left &= left - 1) {
+        const int32_t k = std::countr_zero(left);
+        int32_t run = k - previous - 1;
         for (; run > 15; run -= 16) {
             bits.put(ac->codes[kSixteenZeros].code, ac->codes[kSixteenZeros].length);
         }
-        const int32_t size = bitsOf(value);
+        const int32_t value = ordered[k];
+        const int32_t size = 32 - __builtin_clz(value < 0 ? -value : value);  // it is not 0
         putValue(bits, ac->codes[16 * run + size], value, size);
-        run = 0;
+        previous = k;
     }
-    if (run > 0) bits.put(ac->codes[kEndOfBlock].code, ac->codes[kEndOfBlock].length);
+    if (previous < 63) bits.put(ac->codes[kEndOfBlock].code, ac->codes[kEndOfBlock].length);
     return kOk;
 }
 

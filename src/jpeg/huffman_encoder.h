@@ -8,6 +8,9 @@ namespace KAV_ENGINE {
 struct HuffmanCode {
     uint32_t code;   // right-aligned
     int32_t length;  // 0: the symbol has no code
+    // The code with room behind it for the bits of the value that it announces, and the length of both.
+    uint32_t roomyCode;
+    int32_t roomyLength;
 };
 
 struct JpegHuffmanEnc {

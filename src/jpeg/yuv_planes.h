@@ -8,6 +8,10 @@
 
 namespace KAV_ENGINE {
 
+constexpr int32_t evenUp(int32_t value) {
+    return (value + 1) & ~1;
+}
+
 struct YuvPlanes {
     uint8_t* luma;
     ptrdiff_t lumaPitch;

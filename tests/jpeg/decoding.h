@@ -1,0 +1,81 @@
+// Decodes JPEG files from tests/data, or from memory, in one call.
+#pragma once
+
+#include <cstdlib>
+#include <fstream>
+#include <iterator>
+#include <string>
+#include <vector>
+
+#include "jpeg/decoder.h"
+#include "jpeg/streams.h"
+#include "support/test_env.h"
+
+namespace KAV_ENGINE {
+
+using Bytes = std::vector<uint8_t>;
+
+inline Bytes readFile(const std::string& path) {
+    std::ifstream file(path, std::ios::binary);
+    return Bytes(std::istreambuf_iterator<char>(file), {});
+}
+
+inline Bytes testData(const std::string& name) {
+    const std::string here = __FILE__;
+    const Bytes bytes = readFile(here.substr(0, here.rfind("jpeg/")) + "data/" + name + ".jpg");
+    EXPECT_FALSE(bytes.empty()) << name;
+    return bytes;
+}
+
+// The picture that the files of tests/data were made from.
+constexpr int32_t kTestWidth = 45;
+constexpr int32_t kTestHeight = 37;
+
+inline uint8_t testSample(int32_t x, int32_t y, int32_t channel) {
+    const int32_t samples[3] = {40 + 4 * x, 230 - 3 * y - x, 60 + 2 * x + 2 * y};
+    return static_cast<uint8_t>(samples[channel]);
+}
+
+// A decoder over a file in memory.
+class Decoding {
+  public:
+    explicit Decoding(const Bytes& file, uint32_t heapSize = 1 << 22) : heap(heapSize), file_(file) {
+        construct_JpegDec(&dec, heap);
+        construct_IStreamMemory(&stream, heap);
+        IStreamMemory_setMemory(&stream, file_.data(), file_.data() + file_.size());
+    }
+    ~Decoding() {
+        JpegDec_end(&dec);
+        destruct_JpegDec(&dec);
+    }
+
+    // Everything before begin; may be repeated.
+    Status open(uint32_t mode = kDecodePixels, JpegMap* map = nullptr, int32_t groupFactor = 0) {
+        stream.seek(&stream, 0);
+        Status status = JpegDec_init(&dec, 16, 16);
+        if (!failed(status)) status = JpegDec_setMode(&dec, mode, map, groupFactor);
+        if (!failed(status)) status = JpegDec_header(&dec, &stream);
+        return failed(status) ? status : JpegDec_moveToScanHead(&dec);
+    }
+
+    Status decode(Image* image, ImageFormat format, int32_t scale = 0) {
+        Status status = open();
+        if (!failed(status)) status = JpegDec_begin(&dec, format, scale, 0);
+        if (!failed(status)) status = Image_init(image, dec.scaledWidth, dec.scaledHeight, nullptr, format);
+        return failed(status) ? status : JpegDec_read(&dec, image, 0, 0);
+    }
+
+    TestEnv heap;
+    JpegDec dec;
+    IStreamMemory stream;
+
+  private:
+    Bytes file_;
+};
+
+inline Bytes pixelsOf(const Image* image) {
+    const uint8_t* begin = image->plane0;
+    return Bytes(begin, begin + Image_getSize(image->width, image->height, image->format, kTotalBytes));
+}
+
+}  // namespace KAV_ENGINE
