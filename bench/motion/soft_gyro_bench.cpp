@@ -4,8 +4,10 @@
 #include <chrono>
 #include <cstring>
 #include <utility>
+#include <vector>
 
 #include "../../tests/motion/gyro_scene.h"
+#include "core/env.h"
 #include "motion/soft_gyro.h"
 
 namespace KAV_ENGINE {
@@ -19,9 +21,11 @@ double seconds() {
 
 // `ratio` is the time of a step over that of copying the frame.
 void gyroStep(benchmark::State& state) {
-    TestHeap heap(64 << 20);
+    std::vector<uint8_t> memory(64 << 20);
+    Env env;
+    construct_Env(&env, memory.data(), static_cast<uint32_t>(memory.size()));
     SoftGyro gyro;
-    construct_SoftGyro(&gyro, heap);
+    construct_SoftGyro(&gyro, &env.heap);
     gyro.targetPixels = static_cast<int32_t>(state.range(0));
     gyro.modelType = kCameraRotation;
     gyro.estimator = kFitTwoPass;

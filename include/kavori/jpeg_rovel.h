@@ -1,27 +1,36 @@
 /* The JPEG codec: decodes and encodes pictures inside a work buffer that the caller provides.
 
-   To save a picture:                                      To open one:
+   To save a picture:
 
-     size = getBufferSize("RGB888", w, h, 0, 0, ENCODE);     size = getBufferSize("RGB888", w, h, 0, 0, DECODE);
-     initialize(&codec, malloc(size), size, NULL);           initialize(&codec, malloc(size), size, NULL);
-     setImageFormat(&codec, "RGB888");                       setImageFormat(&codec, "RGB888");
-     setFunction(&codec, ENCODE);                            setFunction(&codec, DECODE);
-     setInputImage(&codec, &picture);                        setInputFile(&codec, "a.jpg", 5);
-     setOutputFile(&codec, "a.jpg", 5);                      start(&codec);           reads the header
-     start(&codec);                                          getImageSize(&codec, &w, &h);
-     process(&codec);         does all the work              setOutputImage(&codec, &picture);
-     getOutputSize(&codec, &bytes);                          process(&codec);         does all the work
-     stop(&codec);            ready for another run          stop(&codec);            ready for another run
-     finalize(&codec);        free the buffer after it       finalize(&codec);        free the buffer after it
+     int32_t size = kavori_JpegRovel_getBufferSize("RGB888", width, height, 0, 0, KAVORI_JPEG_ENCODE);
+     kavori_JpegRovel_initialize(&codec, malloc(size), size, NULL);
+     kavori_JpegRovel_setImageFormat(&codec, "RGB888");
+     kavori_JpegRovel_setFunction(&codec, KAVORI_JPEG_ENCODE);
+     kavori_JpegRovel_setInputImage(&codec, &picture);
+     kavori_JpegRovel_setOutputFile(&codec, "a.jpg", 5);
+     kavori_JpegRovel_start(&codec);
+     kavori_JpegRovel_process(&codec);         // does all the work
+     kavori_JpegRovel_stop(&codec);            // ready for another run, from setFunction on
+     kavori_JpegRovel_finalize(&codec);        // the buffer can be freed
 
-   Every name begins with kavori_JpegRovel_, every constant with KAVORI_JPEG_. Unless told otherwise a function
-   returns 0 or a negative status code:
+   To open one, in the same frame with KAVORI_JPEG_DECODE:
 
-     0x80000000  the path is too long                        0x80000010  this format or function is not supported
-     0x80000001  an argument is wrong                        0x80000020  there is no such EXIF tag
-     0x80000002  the call is out of order                    0xC0000000  the work buffer is missing or too small, or
-     0x80000004  the work buffer is used up                              the worker threads did not start
-     0x80000008  the file is damaged or cannot be opened or written, or the output does not fit
+     kavori_JpegRovel_setInputFile(&codec, "a.jpg", 5);
+     kavori_JpegRovel_start(&codec);           // reads the header
+     kavori_JpegRovel_getImageSize(&codec, &width, &height);
+     kavori_JpegRovel_setOutputImage(&codec, &picture);
+     kavori_JpegRovel_process(&codec);
+
+   Unless told otherwise a function returns 0 or a negative status code:
+
+     0x80000000  the path is too long
+     0x80000001  an argument is wrong
+     0x80000002  the call is out of order
+     0x80000004  the work buffer is used up
+     0x80000008  the file is damaged, or cannot be opened or written, or the output does not fit
+     0x80000010  this format or function is not supported
+     0x80000020  there is no such EXIF tag
+     0xC0000000  the work buffer is missing or too small, or the worker threads did not start
 
    The calls on one codec come from one thread at a time. process spreads its work over all processors. */
 #ifndef KAVORI_JPEG_ROVEL_H
@@ -36,7 +45,7 @@ extern "C" {
 #endif
 #pragma GCC visibility push(default)
 
-/* ------------------------------------------------------------------------------------------------ the codec */
+/* ------------------------------------------------------------------------------------------- the codec */
 
 /* The handle. It points into the work buffer, which must stay where it is until finalize. */
 typedef struct kavori_JpegRovel_Instance* kavori_JpegRovel;
@@ -51,9 +60,9 @@ enum {
     KAVORI_JPEG_ENCODE_DCF_THUMBNAIL = -0x7FFFFFFE /* 0x80000002: only a 160x120 picture of the input */
 };
 
-/* How the codec reaches files and asks for data. The user context is the first argument of every call. Without a
-   table the codec uses the C library's files. While a decode is processed, read and seek are called from several
-   threads at once, each with a handle of its own. */
+/* How the codec reaches files and asks for data. The user context is the first argument of every call.
+   Without a table the codec uses the C library's files. While a decode is processed, read and seek are called
+   from several threads at once, each with a handle of its own. */
 typedef struct kavori_JpegRovel_Callback {
     void* userContext;
     void* (*createHandle)(void* userContext, void* environment); /* NULL: this stream opens nothing */
@@ -67,28 +76,29 @@ typedef struct kavori_JpegRovel_Callback {
     int32_t (*seek)(void* userContext, void* handle, int32_t offset); /* from the file's start */
     int32_t (*tell)(void* userContext, void* handle);
     void* reserved[3];
-    /* Both put at most *size bytes into buffer, set *size to their number and return 0. The maker note will stand at
-       `offset` in the file. An APP segment is complete: marker, length, content. */
+    /* Both put at most *size bytes into buffer, set *size to their number and return 0. The maker note will
+       stand at `offset` in the file. An APP segment is complete: marker, length, content. */
     int32_t (*getMakerNote)(void* userContext, int32_t offset, void* buffer, int32_t* size);
     int32_t (*getAppSegmentData)(void* userContext, void* buffer, int32_t* size, int32_t index);
 } kavori_JpegRovel_Callback;
 
 const char* kavori_JpegRovel_getVersion(void);
 
-/* Bytes of work buffer for pictures up to this size; -1 for an unknown format. `functions` is a sum of KAVORI_JPEG_
-   bits, the two reserved arguments are not read. */
+/* Bytes of work buffer for pictures up to this size; -1 for an unknown format. `functions` is a sum of
+   KAVORI_JPEG_ bits, the two reserved arguments are not read. */
 int32_t kavori_JpegRovel_getBufferSize(const char* format, int32_t width, int32_t height, int32_t reserved0,
                                        int32_t reserved1, int32_t functions);
 
-int32_t kavori_JpegRovel_setCallback(kavori_JpegRovel_Callback* destination, const kavori_JpegRovel_Callback* source);
+int32_t kavori_JpegRovel_setCallback(kavori_JpegRovel_Callback* destination,
+                                     const kavori_JpegRovel_Callback* source);
 int32_t kavori_JpegRovel_initialize(kavori_JpegRovel* codec, void* buffer, int32_t size,
                                     const kavori_JpegRovel_Callback* callbacks);
 int32_t kavori_JpegRovel_finalize(kavori_JpegRovel* codec);
 
-/* --------------------------------------------------------------------------------------------------- one run */
+/* --------------------------------------------------------------------------------------------- one run */
 
-/* First of all: which function, and the pixel format of the picture in memory: "RGB565", "RGB888", "BGR888", the
-   orders of "RGBA8888", of "YUV422_YUYV", "YUV422_PLANAR", "YUV420_PLANAR", "YUV420_SEMIPLANAR",
+/* First of all: which function, and the pixel format of the picture in memory: "RGB565", "RGB888", "BGR888",
+   the orders of "RGBA8888", of "YUV422_YUYV", "YUV422_PLANAR", "YUV420_PLANAR", "YUV420_SEMIPLANAR",
    "YVU420_SEMIPLANAR", "YUV444_YUV" and others. The format stays for later runs. */
 int32_t kavori_JpegRovel_setFunction(kavori_JpegRovel* codec, int32_t function);
 int32_t kavori_JpegRovel_setImageFormat(kavori_JpegRovel* codec, const char* format);
@@ -102,7 +112,7 @@ int32_t kavori_JpegRovel_stop(kavori_JpegRovel* codec);
 /* 4096 when the last header had a number of components other than 1 or 3, else 0. */
 int32_t kavori_JpegRovel_getErrorStatus(kavori_JpegRovel* codec, int32_t* status);
 
-/* ---------------------------------------------------------------------------------------------------- decode */
+/* ---------------------------------------------------------------------------------------------- decode */
 
 typedef struct kavori_JpegRovel_DecodeParam {
     uint32_t fitMode;         /* 0 no scaling, 1 fit into the output image, 2 stretch to it */
@@ -136,7 +146,7 @@ int32_t kavori_JpegRovel_getImageSize(kavori_JpegRovel* codec, int32_t* width, i
 int32_t kavori_JpegRovel_getFitSize(kavori_JpegRovel* codec, int32_t width, int32_t height, int32_t* fitWidth,
                                     int32_t* fitHeight, int32_t* marginX, int32_t* marginY);
 
-/* ---------------------------------------------------------------------------------------------------- encode */
+/* ---------------------------------------------------------------------------------------------- encode */
 
 typedef struct kavori_JpegRovel_EncodeParam {
     int32_t mcuWidth;   /* 16 halves the colour resolution across, 8 keeps it */
@@ -148,8 +158,8 @@ typedef struct kavori_JpegRovel_EncodeParam {
 int32_t kavori_JpegRovel_setInputImage(kavori_JpegRovel* codec, const kavori_ImageData* image);
 int32_t kavori_JpegRovel_setInputImageEx(kavori_JpegRovel* codec, const kavori_ImageDataEx* image);
 
-/* Where the JPEG goes: a file, or a buffer that must be at least one byte larger than the result. With a NULL buffer
-   the codec keeps the result until getOutputData has copied it out. */
+/* Where the JPEG goes: a file, or a buffer that must be at least one byte larger than the result. With a NULL
+   buffer the codec keeps the result until getOutputData has copied it out. */
 int32_t kavori_JpegRovel_setOutputFile(kavori_JpegRovel* codec, const char* path, int32_t length);
 int32_t kavori_JpegRovel_setOutputData(kavori_JpegRovel* codec, void* buffer, int32_t size);
 
@@ -164,10 +174,10 @@ int32_t kavori_JpegRovel_getExpectedOutputSize(kavori_JpegRovel* codec, int32_t*
 int32_t kavori_JpegRovel_getOutputSize(kavori_JpegRovel* codec, int32_t* bytes);
 int32_t kavori_JpegRovel_getOutputData(kavori_JpegRovel* codec, void* destination);
 
-/* -------------------------------------------------------------------------------------------------- metadata */
+/* -------------------------------------------------------------------------------------------- metadata */
 
-/* For KAVORI_JPEG_ENCODE_WITH_EXIF, between setFunction and start. The thumbnail fits into width x height; the other
-   one has exactly 160x120, with black margins. The maker note comes from the callback. */
+/* For KAVORI_JPEG_ENCODE_WITH_EXIF, between setFunction and start. The thumbnail fits into width x height;
+   the other one has exactly 160x120, with black margins. The maker note comes from the callback. */
 int32_t kavori_JpegRovel_setExifThumbnail(kavori_JpegRovel* codec, int32_t width, int32_t height);
 int32_t kavori_JpegRovel_setDcfThumbnail(kavori_JpegRovel* codec);
 int32_t kavori_JpegRovel_setExifMakernote(kavori_JpegRovel* codec);
@@ -180,20 +190,20 @@ int32_t kavori_JpegRovel_getTiffEndian(kavori_JpegRovel* codec, int32_t* bigEndi
 
 /* EXIF tags live in five directories. */
 enum {
-    KAVORI_JPEG_IFD_0,                /* the picture */
-    KAVORI_JPEG_IFD_EXIF,             /* how it was taken */
+    KAVORI_JPEG_IFD_0,    /* the picture */
+    KAVORI_JPEG_IFD_EXIF, /* how it was taken */
     KAVORI_JPEG_IFD_INTEROPERABILITY,
     KAVORI_JPEG_IFD_GPS,
-    KAVORI_JPEG_IFD_1                 /* the thumbnail */
+    KAVORI_JPEG_IFD_1 /* the thumbnail */
 };
 
-/* One pair for each type of value. set appends a tag with `count` values in the machine's byte order, before start;
-   rationals are pairs of 32-bit numbers. get hands out the values where they lie, valid until stop. */
-#define KAVORI_JPEG_EXIF_TAG(Type)                                                                                    \
-    int32_t kavori_JpegRovel_setExifTag##Type(kavori_JpegRovel* codec, int32_t ifd, int32_t tag, const void* data,  \
-                                              int32_t count);                                                       \
-    int32_t kavori_JpegRovel_getExifTag##Type(kavori_JpegRovel* codec, int32_t ifd, int32_t tag, void** data,       \
-                                              int32_t* count);
+/* One pair for each type of value. set appends a tag with `count` values in the machine's byte order, before
+   start; rationals are pairs of 32-bit numbers. get hands out the values where they lie, valid until stop. */
+#define KAVORI_JPEG_EXIF_TAG(Type)                                                               \
+    int32_t kavori_JpegRovel_setExifTag##Type(kavori_JpegRovel* codec, int32_t ifd, int32_t tag, \
+                                              const void* data, int32_t count);                  \
+    int32_t kavori_JpegRovel_getExifTag##Type(kavori_JpegRovel* codec, int32_t ifd, int32_t tag, \
+                                              void** data, int32_t* count);
 KAVORI_JPEG_EXIF_TAG(Uint8)
 KAVORI_JPEG_EXIF_TAG(Ascii)
 KAVORI_JPEG_EXIF_TAG(Uint16)
@@ -217,11 +227,11 @@ typedef struct kavori_JpegRovel_ExifTagInfo {
 
 int32_t kavori_JpegRovel_getExifTagCount(kavori_JpegRovel* codec, int32_t ifd, int32_t* count);
 /* Describes the first `count` tags at most. */
-int32_t kavori_JpegRovel_getExifTagsInfo(kavori_JpegRovel* codec, int32_t ifd, kavori_JpegRovel_ExifTagInfo* tags,
-                                         int32_t count);
+int32_t kavori_JpegRovel_getExifTagsInfo(kavori_JpegRovel* codec, int32_t ifd,
+                                         kavori_JpegRovel_ExifTagInfo* tags, int32_t count);
 
-/* After start of a decode, before process: how many segments of each kind APP0 to APP15 the file has, and *size bytes
-   of the k-th APPn segment from `offset` on; offset 0 is its marker, 4 its content. */
+/* After start of a decode, before process: how many segments of each kind APP0 to APP15 the file has, and
+   *size bytes of the k-th APPn segment from `offset` on; offset 0 is its marker, 4 its content. */
 int32_t kavori_JpegRovel_getAppSegmentInfo(kavori_JpegRovel* codec, int32_t counts[16]);
 int32_t kavori_JpegRovel_getAppSegmentPartial(kavori_JpegRovel* codec, int32_t n, int32_t k, void* buffer,
                                               int32_t* size, uint16_t offset);

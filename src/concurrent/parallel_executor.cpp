@@ -75,7 +75,7 @@ Status workerMain(void* arg) {
 Status startWorkers(ParallelExecutor* executor) {
     const int32_t caller = executor->callerParticipates ? 1 : 0;
     int32_t wanted = std::max(executor->requestedWorkers, executor->startedThreads);
-    if (wanted < 0 || (executor->requestedWorkers < 0 && wanted == 0)) {
+    if (executor->requestedWorkers < 0 && wanted == 0) {
         wanted = Syscall_getNumberOfProcessors(executor->env) - caller;
     }
     wanted = std::min({wanted, executor->taskQueue.capacity - caller, executor->maxThreads});

@@ -102,7 +102,7 @@ Status ArrayList_resize(ArrayList* list, int32_t size) {
     const bool grows = size > list->capacity;
     const bool shrinks = list->capacity > int64_t{4} * size && capacity < list->capacity;
 
-    if (!grows) destroyElements(list, kept, list->size);
+    destroyElements(list, kept, list->size);
     if ((grows || shrinks) && !moveStorage(list, capacity, kept) && grows) return kOutOfMemory;
     initElements(list, kept, size);
     list->size = size;

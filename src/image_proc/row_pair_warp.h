@@ -8,6 +8,7 @@
 #include <cstdint>
 
 #include "core/numbers.h"
+#include "image_proc/byte_window.h"
 
 namespace KAV_ENGINE {
 
@@ -58,33 +59,39 @@ inline uint8_t quickSample(const uint8_t* at, ptrdiff_t pitch, WarpPoint point) 
     return static_cast<uint8_t>(((128 - fy) * top + fy * bottom + 8192) >> 14);
 }
 
-// kLanes pixels of kChannels bytes, from the first one's neighbours on; all lie between the same two rows.
-template <int kLanes, int kChannels>
-void sampleGroup(uint8_t* __restrict out, const WarpSource& source, WarpPoint point, WarpPoint step) {
-    const uint8_t* first = source.plane + (point.y >> 15) * source.pitch + (point.x >> 15) * kChannels;
-    const auto fx = static_cast<int32_t>(((point.x & 32767) + 128) >> 8);
-    const auto fy = static_cast<int32_t>(((point.y & 32767) + 128) >> 8);
-    const auto dx = static_cast<int32_t>(step.x), dy = static_cast<int32_t>(step.y);
-    uint16_t corners[4][8], wx[8], wy[8];
-    for (int32_t k = 0; k < kLanes; ++k) {
-        const int32_t px = fx + ((k * dx + 128) >> 8);
-        const uint8_t* at = first + (px >> 7) * kChannels;
-        const int32_t across = (px & 127) ? kChannels : 0;  // the next column may lie beyond the source
-        for (int32_t c = 0; c < kChannels; ++c) {
-            const int32_t i = k * kChannels + c;
-            corners[0][i] = at[c];
-            corners[1][i] = at[c + across];
-            corners[2][i] = at[c + source.pitch];
-            corners[3][i] = at[c + source.pitch + across];
-            wx[i] = static_cast<uint16_t>(px & 127);
-            wy[i] = static_cast<uint16_t>(fy + ((k * dy + 128) >> 8));
-        }
+// The steps of a group, rounded to 1/128 pixel.
+template <int kChannels>
+struct GroupSteps {
+    Words8 x, y;
+
+    explicit GroupSteps(WarpPoint step)
+        : x(PixelSteps<kChannels>(static_cast<int32_t>(step.x)).from(128)),
+          y(PixelSteps<kChannels>(static_cast<int32_t>(step.y)).from(128)) {}
+};
+
+// Eight bytes, of eight pixels or four pairs, from the first one's neighbours on; all lie between the same two rows.
+template <int kChannels>
+inline void sampleGroup(uint8_t* out, const WarpSource& source, WarpPoint point, const GroupSteps<kChannels>& steps) {
+    const auto column = static_cast<int32_t>(point.x >> 15), row = static_cast<int32_t>(point.y >> 15);
+    const uint8_t* top = source.plane + row * source.pitch + column * kChannels;
+    const uint8_t* bottom = top + source.pitch;
+    const Words8 x = steps.x + static_cast<uint16_t>(((point.x & 32767) + 128) >> 8), wx = x & 127;
+    const Words8 wy = steps.y + static_cast<uint16_t>(((point.y & 32767) + 128) >> 8);
+
+    uint8_t copy[32];
+    const ptrdiff_t left = (source.height - 2 - row) * source.pitch + (source.width - column) * kChannels;
+    if (left < 16) {  // the lower row's window would reach behind the plane
+        std::memcpy(copy, top, left);
+        std::memcpy(copy + 16, bottom, left);
+        top = copy;
+        bottom = copy + 16;
     }
-    for (int32_t i = 0; i < 8; ++i) {
-        const auto top = static_cast<uint16_t>(corners[0][i] * (128 - wx[i]) + corners[1][i] * wx[i]) >> 7;
-        const auto bottom = static_cast<uint16_t>(corners[2][i] * (128 - wx[i]) + corners[3][i] * wx[i]) >> 7;
-        out[i] = static_cast<uint8_t>(static_cast<uint16_t>(top * (128 - wy[i]) + bottom * wy[i] + 64) >> 7);
-    }
+    const Bytes16 indices = pairIndices<kChannels>(x);
+    const auto mixPairs = [&](const uint8_t* window) {
+        const auto pairs = reinterpret_cast<Words8>(lookUp(loadBytes(window), indices));
+        return ((pairs & 255) * (128 - wx) + (pairs >> 8) * wx) >> 7;
+    };
+    storeBytes(out, (mixPairs(top) * (128 - wy) + mixPairs(bottom) * wy + 64) >> 7);
 }
 
 }  // namespace warp
@@ -156,18 +163,19 @@ class RowPairWarp {
         return step.x >= kRules.leastStep && step.x < stepLimit && lastY >= 0 && lastY < 32768;
     }
 
-    void lumaGroup(int32_t row, int32_t x, WarpPoint point, WarpPoint step) const {
+    void lumaGroup(int32_t row, int32_t x, WarpPoint point, const warp::GroupSteps<1>& steps) const {
         uint8_t values[8];
-        warp::sampleGroup<8, 1>(values, luma_, point, step);
+        warp::sampleGroup<1>(values, luma_, point, steps);
         for (int32_t k = 0; k < 8; ++k) writer_.luma(row, x + k, values[k]);
     }
 
     void innerLuma(int32_t row, int32_t x, int32_t count, WarpPoint point, WarpPoint step) const {
         const int32_t end = x + count;
+        const warp::GroupSteps<1> steps(step);
         while (x < end) {
             const bool whole = end - x >= 8;
             if (whole && formsGroup(point, step, 8, kRules.lumaStepLimit)) {
-                lumaGroup(row, x, point, step);
+                lumaGroup(row, x, point, steps);
                 x += 8;
                 point = point + step * 8;
                 continue;
@@ -180,6 +188,7 @@ class RowPairWarp {
 
     void borderLuma(int32_t row, int32_t x, int32_t count, WarpPoint point, WarpPoint step) const {
         const int32_t end = x + count;
+        const warp::GroupSteps<1> steps(step);
         while (x < end) {
             const int64_t column = point.x >> 15, line = point.y >> 15;
             if (column < 0 || column >= luma_.width || line < 0 || line >= luma_.height) {
@@ -188,7 +197,7 @@ class RowPairWarp {
                 writer_.luma(row, x, *sampleAt(luma_, 1, point));
             } else if (column < luma_.width - kRules.groupMargin && end - x > 8 &&
                        formsGroup(point, step, 8, kRules.lumaStepLimit)) {
-                lumaGroup(row, x, point, step);
+                lumaGroup(row, x, point, steps);
                 x += 8;
                 point = point + step * 8;
                 continue;
@@ -208,10 +217,11 @@ class RowPairWarp {
 
     void innerChroma(int32_t x, int32_t count, WarpPoint point, WarpPoint step) const {
         const int32_t end = x + count, groupsEnd = x + (count & ~15);
+        const warp::GroupSteps<2> steps(step);
         while (x < end) {
             if (x < groupsEnd && formsGroup(point, step, 4, kRules.chromaStepLimit)) {
                 uint8_t values[8];
-                warp::sampleGroup<4, 2>(values, chroma_, point, step);
+                warp::sampleGroup<2>(values, chroma_, point, steps);
                 for (int32_t k = 0; k < 8; k += 2) writer_.chroma(x + k, values[k], values[k + 1]);
                 x += 8;
                 point = point + step * 4;

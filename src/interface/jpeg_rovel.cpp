@@ -267,7 +267,11 @@ int32_t kavori_JpegRovel_getBufferSize(const char* name, int32_t width, int32_t 
     }
     const int64_t encodeBytes = runBytes(functions, KAVORI_JPEG_ENCODE, KAVORI_JPEG_ENCODE_WITH_EXIF);
     int64_t size = std::max(decodeBytes, encodeBytes);
-    if (encodes) size += int64_t{Image_getSize(width, height, format, kTotalBytes)} + kHeapReserve;
+    if (encodes) {
+        const int32_t imageBytes = Image_getSize(width, height, format, kTotalBytes);
+        if (imageBytes == 0 && width > 0 && height > 0) return -1;  // beyond 31 bits
+        size += int64_t{imageBytes} + kHeapReserve;
+    }
     if (decodes) size += kHeapReserve;
     return size <= INT32_MAX ? static_cast<int32_t>(size) : -1;
 }

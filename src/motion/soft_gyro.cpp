@@ -62,7 +62,7 @@ Status initLevel(SoftGyro* gyro, int32_t level, int32_t w, int32_t h) {
     Status status = Image_init(&gyro->basePyramid[level], w, h, nullptr, kUint8);
     status |= Image_init(&gyro->currentPyramid[level], w, h, nullptr, kUint8);
     status |= MILsm_init(&gyro->solvers[level], gyro->modelType, 2);
-    return status | MILsm_setCameraParam(&gyro->solvers[level], w, h, gyro->cameraAngle);
+    return status != kOk ? status : MILsm_setCameraParam(&gyro->solvers[level], w, h, gyro->cameraAngle);
 }
 
 Status initLevels(SoftGyro* gyro) {

@@ -4,11 +4,9 @@
 
 #include "image/image.h"
 #include "motion/lsm/lsm.h"
+#include "qpanorama4/align_kernels.h"
 
 namespace KAV_ENGINE {
-
-struct ParallelExecutor;
-struct Pel;
 
 constexpr int32_t kAlignLevels = 10;
 constexpr int32_t kAlignImages = 10;
@@ -81,9 +79,15 @@ Status QPanorama4Align_setImage(QPanorama4Align* align, const Image* image, int3
 // Fits the motion of every image to the base.
 Status QPanorama4Align_solve(QPanorama4Align* align) KAV_SYMBOL(QPanorama4Align_solve);
 
+// Adds to the solver what a level shows of the motion of every image, given its motion so far. `first` is not
+// 0 on the coarsest level, where no image has moved yet. The base must have been analysed.
+Status QPanorama4Align_calcMvec(QPanorama4Align* align, const Mvec8Real* motions, int32_t first,
+                                const float* residualWeights, int32_t level)
+    KAV_SYMBOL(QPanorama4Align_calcMvec);
+
 // Refines `globalMotion`, which maps the base to the target: a base position p lies in the target at
 // globalMotion(p) - flow(p). Pixels of luma 0 count as uncovered. `flow` is the estimate to start from, in
-// pixels of the coarsest level.
+// pixels of the coarsest level. A failure leaves it as it was.
 Status QPanorama4Align_getFlow(QPanorama4Align* align, QPanorama4AlignFlow* flow, const Image* base,
                                const Image* target, const Mvec8Real* globalMotion)
     KAV_SYMBOL(QPanorama4Align_getFlow);

@@ -5,7 +5,7 @@
 #include "image/image.h"
 #include "image_proc/box_rows.h"
 #include "image_proc/image_proc.h"
-#include "qpanorama4/canvas_format.h"
+#include "image_proc/planes.h"
 
 namespace KAV_ENGINE {
 namespace {
@@ -16,7 +16,7 @@ bool haveChroma(const Image* dst, const Image* src) {
 }
 
 bool canShrink(const Image* dst, const Image* src) {
-    return !haveChroma(dst, src) || (isCanvasFormat(dst->format) && isCanvasFormat(src->format)) ||
+    return !haveChroma(dst, src) || (isSemiplanar420(dst->format) && isSemiplanar420(src->format)) ||
            (dst->format == kYuv420Planar && src->format == kYuv420Planar);
 }
 
@@ -32,7 +32,7 @@ template <int32_t factor>
 void shrinkRow(Image* dst, const Image* src, int32_t y) {
     boxRow<factor, 1>(rowOf(dst, y), dst->width, {src->plane0, src->pitch0, src->width, src->height}, y);
     if (y % 2 != 0 || !haveChroma(dst, src)) return;
-    if (isCanvasFormat(dst->format)) {
+    if (isSemiplanar420(dst->format)) {
         shrinkChromaRow<factor, 2>(dst, src, 1, y / 2);
     } else {
         shrinkChromaRow<factor, 1>(dst, src, 1, y / 2);
@@ -51,7 +51,7 @@ Status shrinkBy(Workers* workers, Image* dst, const Image* src) {
 
 template <int32_t factor>
 Status shrinkKnownFormats(ParallelExecutor* executor, Image* dst, const Image* src) {
-    return src->format == kUint8 || isCanvasFormat(src->format) ? shrinkBy<factor>(executor, dst, src) : kOk;
+    return src->format == kUint8 || isSemiplanar420(src->format) ? shrinkBy<factor>(executor, dst, src) : kOk;
 }
 
 bool isExact(const Image* dst, const Image* src, int32_t factor) {

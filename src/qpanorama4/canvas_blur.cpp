@@ -4,7 +4,7 @@
 #include "core/heap.h"
 #include "image/image.h"
 #include "image_proc/gauss_rows.h"
-#include "qpanorama4/canvas_format.h"
+#include "image_proc/planes.h"
 
 namespace KAV_ENGINE {
 namespace {
@@ -55,7 +55,7 @@ Status QPanorama4ImageFunc_blur_uint88(ParallelExecutor* executor, Heap2* heap, 
 
 Status QPanorama4ImageFunc_blur(ParallelExecutor* executor, Heap2* heap, Image* dst, const Image* src,
                                 double sigma) {
-    if (dst->format != src->format || !isCanvasFormat(src->format)) return kOk;
+    if (dst->format != src->format || !isSemiplanar420(src->format)) return kOk;
     Status status = QPanorama4ImageFunc_blur_uint8(executor, heap, dst, src, sigma);
     if (status != kOk) return status;
     Image dstPairs = {}, srcPairs = {};

@@ -4,43 +4,98 @@
 
 #include "image/image.h"
 #include "image_proc/row_pair_warp.h"
-#include "qpanorama4/quad_path.h"
+#include "qpanorama4/line_path.h"
 
 namespace KAV_ENGINE {
 namespace {
 
 constexpr int32_t kChunk = 64;  // pixels sampled at a time
+constexpr int32_t kAhead = 64;  // bytes to where the next block's lines will read
 
 // What becomes of a sample of 0, which would mark the pixel as empty.
 enum class Zero { kKeep, kLift, kLiftUnlessEmpty };
 
-// Bilinear with 7-bit weights.
-template <Zero zero>
-void sampleLuma(uint8_t* __restrict line, int32_t length, const Image* src, const LinePath& path) {
-    uint8_t top[2 * kChunk], bottom[2 * kChunk];
-    for (int32_t done = 0; done < length; done += kChunk) {
-        const int32_t count = std::min(kChunk, length - done);
-        const LinePath start = path.from(done);
-        for (int32_t i = 0; i < count; ++i) {
-            const LinePath at = start.from(i);
-            const uint8_t* pixel = rowOf(src, at.y >> 15) + (at.x >> 15);
-            std::memcpy(top + 2 * i, pixel, 2);
-            std::memcpy(bottom + 2 * i, pixel + src->pitch0, 2);
-        }
-        for (int32_t i = 0; i < count; ++i) {
-            const LinePath at = start.from(i);
-            const int32_t fx = (at.x >> 8) & 127, fy = (at.y >> 8) & 127;
-            const int32_t above = (128 - fx) * top[2 * i] + fx * top[2 * i + 1];
-            const int32_t below = (128 - fx) * bottom[2 * i] + fx * bottom[2 * i + 1];
-            int32_t value = ((128 - fy) * above + fy * below + 8192) >> 14;
-            if (zero == Zero::kLift) value = std::max(value, 1);
-            if (zero == Zero::kLiftUnlessEmpty) {
-                const int32_t any = top[2 * i] | top[2 * i + 1] | bottom[2 * i] | bottom[2 * i + 1];
-                value = std::max(value, std::min(any, 1));
-            }
-            line[done + i] = static_cast<uint8_t>(value);
-        }
+// Eight pixels: their neighbours, left in the low and right in the high byte, and the weights of the right
+// and the lower ones in 1/128.
+struct LumaGroup {
+    Words8 top, bottom, wx, wy;
+};
+
+// Finds the neighbours along a path; eight pixels at once where they lie between the same two source rows and
+// within sixteen bytes of each.
+class NeighbourFinder {
+  public:
+    NeighbourFinder(const Image* src, const LinePath& path)
+        : plane_(src->plane0),
+          pitch_(src->pitch0),
+          lastWindow_(rowOf(src, src->height - 1) + src->width - 16),
+          hasSmallSteps_(path.dx >= 0 && path.dx < 2 * 32768 && path.dy > -4096 && path.dy < 4096),
+          stepsX_(path.dx),
+          stepsY_(Words8{0, 1, 2, 3, 4, 5, 6, 7} * static_cast<uint16_t>(path.dy)) {}
+
+    LumaGroup find(const LinePath& at) const {
+        const uint8_t* top = pixelAt(at);
+        const uint8_t* bottom = top + pitch_;
+        const int32_t y = at.y & 32767;
+        if (!hasSmallSteps_ || static_cast<uint32_t>(y + 7 * at.dy) > 32767 || bottom > lastWindow_)
+            return findEach(at, 8);
+        __builtin_prefetch(top + kAhead);
+        const Words8 x = stepsX_.from(at.x & 32767);
+        const Bytes16 indices = pairIndices<1>(x);
+        return {reinterpret_cast<Words8>(lookUp(loadBytes(top), indices)),
+                reinterpret_cast<Words8>(lookUp(loadBytes(bottom), indices)), x & 127,
+                (stepsY_ + static_cast<uint16_t>(y)) >> 8};
     }
+
+    // Not inline: the common case needs the registers.
+    [[gnu::noinline]] LumaGroup findEach(LinePath at, int32_t count) const {
+        uint16_t top[8] = {}, bottom[8] = {}, wx[8] = {}, wy[8] = {};
+        for (int32_t i = 0; i < count; ++i, at = at.from(1)) {
+            std::memcpy(&top[i], pixelAt(at), 2);
+            std::memcpy(&bottom[i], pixelAt(at) + pitch_, 2);
+            wx[i] = (at.x >> 8) & 127;
+            wy[i] = (at.y >> 8) & 127;
+        }
+        return {loadWords(top), loadWords(bottom), loadWords(wx), loadWords(wy)};
+    }
+
+  private:
+    const uint8_t* pixelAt(const LinePath& at) const { return plane_ + (at.y >> 15) * pitch_ + (at.x >> 15); }
+
+    const uint8_t* plane_;
+    ptrdiff_t pitch_;
+    const uint8_t* lastWindow_;
+    bool hasSmallSteps_;
+    PixelSteps<1> stepsX_;
+    Words8 stepsY_;
+};
+
+// Bilinear: ((128 - wy) * above + wy * below + 8192) >> 14, without leaving 16 bits.
+template <Zero zero>
+Words8 mixNeighbours(const LumaGroup& at) {
+    const Words8 above = (at.top & 255) * (128 - at.wx) + (at.top >> 8) * at.wx;
+    const Words8 below = (at.bottom & 255) * (128 - at.wx) + (at.bottom >> 8) * at.wx;
+    const Words8 step = below - above;  // may be negative
+    const auto wholeStep = reinterpret_cast<Words8>(reinterpret_cast<Shorts8>(step) >> 7);
+    const Words8 value = (above + wholeStep * at.wy + ((step & 127) * at.wy >> 7) + 64) >> 7;
+    if (zero == Zero::kKeep) return value;
+    const Words8 one = Words8{} + 1, any = zero == Zero::kLift ? one : at.top | at.bottom;
+    const Words8 least = any < one ? any : one;
+    return value > least ? value : least;
+}
+
+template <Zero zero>
+void sampleLuma(uint8_t* line, int32_t length, const Image* src, const LinePath& path) {
+    if (length <= 0) return;
+    const NeighbourFinder finder(src, path);
+    LinePath at = path;
+    int32_t n = 0;
+    for (; n + 8 <= length; n += 8, at = at.from(8))
+        storeBytes(line + n, mixNeighbours<zero>(finder.find(at)));
+    if (n == length) return;
+    uint8_t rest[8];
+    storeBytes(rest, mixNeighbours<zero>(finder.findEach(at, length - n)));
+    std::memcpy(line + n, rest, length - n);
 }
 
 // Bilinear with 15-bit weights.
@@ -55,9 +110,13 @@ void samplePairs(uint8_t* line, int32_t pairs, const Image* src, const LinePath&
 }
 
 void sampleNearestPairs(uint8_t* line, int32_t pairs, const Image* src, const LinePath& path) {
-    for (int32_t i = 0; i < pairs; ++i) {
-        const LinePath at = path.from(i);
-        std::memcpy(line + 2 * i, rowOf(src, (at.y + 16384) >> 15) + 2 * ((at.x + 16384) >> 15), 2);
+    const uint8_t* plane = src->plane0;
+    const ptrdiff_t pitch = src->pitch0;
+    LinePath at = {advance(path.x, 16384), advance(path.y, 16384), path.dx, path.dy};
+    for (int32_t i = 0; i < pairs; ++i, at = at.from(1)) {
+        const uint8_t* pair = plane + (at.y >> 15) * pitch + 2 * (at.x >> 15);
+        if (i == 0) __builtin_prefetch(pair + kAhead);
+        std::memcpy(line + 2 * i, pair, 2);
     }
 }
 
@@ -74,8 +133,8 @@ bool hasSmallStep(const LinePath& path) {
 // Eight bytes between the same two source rows, with weights relative to the first pixel.
 template <int32_t channels>
 void sampleGroup(uint8_t* line, const Image* src, const LinePath& path) {
-    warp::sampleGroup<8 / channels, channels>(line, {src->plane0, src->pitch0, src->width, src->height},
-                                              {path.x, path.y}, {path.dx, path.dy});
+    warp::sampleGroup<channels>(line, {src->plane0, src->pitch0, src->width, src->height}, {path.x, path.y},
+                                warp::GroupSteps<channels>({path.dx, path.dy}));
 }
 
 // The source's weight (Q15) along a line: `start` at the first pixel, `step` more at each further one.
@@ -124,11 +183,21 @@ int32_t pairsOf(int32_t length) {
 
 }  // namespace
 
-Status QP4R_render_line_uint8(uint8_t* line, int32_t length, const Image* src, int32_t x, int32_t y,
-                              int32_t dx, int32_t dy) {
-    const LinePath path{x, y, dx, dy};
+Span renderLuma(uint8_t* line, int32_t length, const Image* src, const LinePath& path) {
     const Span span = spanInside(path, length, src->width - 1, src->height - 1);
     sampleLuma<Zero::kLiftUnlessEmpty>(line + span.begin, span.length(), src, path.from(span.begin));
+    return span;
+}
+
+Span renderNearestPairs(uint8_t* line, int32_t pairs, const Image* src, const LinePath& path) {
+    const Span span = spanNearest(path, pairs, src->width, src->height);
+    sampleNearestPairs(line + 2 * span.begin, span.length(), src, path.from(span.begin));
+    return span;
+}
+
+Status QP4R_render_line_uint8(uint8_t* line, int32_t length, const Image* src, int32_t x, int32_t y,
+                              int32_t dx, int32_t dy) {
+    renderLuma(line, length, src, {x, y, dx, dy});
     return kOk;
 }
 
@@ -168,9 +237,7 @@ Status QP4R_render_line_uint88_nocare(uint8_t* line, int32_t length, const Image
 
 Status QP4R_render_line_uint88nn(uint8_t* line, int32_t length, const Image* src, int32_t x, int32_t y,
                                  int32_t dx, int32_t dy) {
-    const LinePath path{x, y, dx, dy};
-    const Span span = spanNearest(path, pairsOf(length), src->width, src->height);
-    sampleNearestPairs(line + 2 * span.begin, span.length(), src, path.from(span.begin));
+    renderNearestPairs(line, pairsOf(length), src, {x, y, dx, dy});
     return kOk;
 }
 

@@ -1,7 +1,8 @@
 // Drawing, rendering and blending a quadrilateral of a source image into a rectangle of a canvas.
 //
-// canvas_format.h says what a canvas is. A blend map (`UINT8`) holds the frame's weight, 0 to 255; a colour
-// map, in the frame's format, holds offsets to the frame, centred on 128.
+// A canvas is a YUV 4:2:0 semi-planar image in which luma 0 marks a pixel that nothing has covered yet; the
+// chroma there is 128. A blend map (`UINT8`) holds the frame's weight, 0 to 255; a colour map, in the frame's
+// format, holds offsets to the frame, centred on 128.
 //
 // The rectangle lies inside the canvas. Calls on rectangles with even edges that do not overlap may run at
 // once. The functions without `_nocare` leave pixels unchanged whose sample lies outside the source; the

@@ -2,9 +2,9 @@
 
 #include "concurrent/pel_kernel.h"
 #include "image/image.h"
+#include "image_proc/planes.h"
 #include "image_proc/row_pair_warp.h"
 #include "motion/motion_matrix.h"
-#include "qpanorama4/canvas_format.h"
 
 namespace KAV_ENGINE {
 namespace {
@@ -32,7 +32,7 @@ struct RowPairWriter {
 
 Status QPanorama4ImageFunc_render(Pel* pel, Heap2*, Image* dst, const Image* src, const Mvec8Real* m) {
     const bool hasChroma = dst->format != kUint8;
-    if (hasChroma && !isCanvasFormat(dst->format)) return kUnsupported;
+    if (hasChroma && !isSemiplanar420(dst->format)) return kUnsupported;
     Image pairs = {};
     if (hasChroma) {
         const Status status = Image_initSubImageUV(&pairs, src, 0, 0, src->width, src->height);

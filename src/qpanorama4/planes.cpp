@@ -6,8 +6,8 @@
 #include "concurrent/bands.h"
 #include "core/heap.h"
 #include "image/image.h"
+#include "image_proc/planes.h"
 #include "image_proc/resample.h"
-#include "qpanorama4/canvas_format.h"
 
 namespace KAV_ENGINE {
 namespace {
@@ -83,7 +83,7 @@ void diffRow(Image* dst, const Image* a, const Image* b, int32_t row) {
 
 template <class Workers>
 Status diffImages(Workers* workers, Image* dst, const Image* a, const Image* b) {
-    if (!isCanvasFormat(a->format)) return kUnsupported;
+    if (!isSemiplanar420(a->format)) return kUnsupported;
     return forBands(workers, dst->height, [&](Band band) {
         for (int32_t y = band.begin; y < band.end; ++y) diffRow(dst, a, b, y);
         return kOk;

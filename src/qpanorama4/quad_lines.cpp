@@ -3,7 +3,7 @@
 
 #include "core/numbers.h"
 #include "image/image.h"
-#include "qpanorama4/canvas_format.h"
+#include "image_proc/planes.h"
 #include "qpanorama4/canvas_lines.h"
 #include "qpanorama4/quad_path.h"
 
@@ -11,6 +11,7 @@ namespace KAV_ENGINE {
 namespace {
 
 constexpr int32_t kWidestBlend = 128;
+constexpr int32_t kAhead = 64;  // bytes to the canvas that the next block blends into
 
 // What a row pair of the rectangle covers in the destination.
 struct RowPair {
@@ -36,24 +37,20 @@ struct Frame {
 // Render a line of `width` pixels, or its chroma pairs, and return the bytes that the frame covers. Without
 // `testsBounds` it covers all.
 template <bool testsBounds>
-Span renderLuma(uint8_t* line, int32_t width, const Frame& frame, const LinePath& at) {
-    if (!testsBounds) {
-        QP4R_render_line_uint8_nocare(line, width, frame.luma, at.x, at.y, at.dx, at.dy);
-        return {0, width};
-    }
-    QP4R_render_line_uint8(line, width, frame.luma, at.x, at.y, at.dx, at.dy);
-    return spanInside(at, width, frame.luma->width - 1, frame.luma->height - 1);
+Span renderFrameLuma(uint8_t* line, int32_t width, const Frame& frame, const LinePath& at) {
+    if (testsBounds) return renderLuma(line, width, frame.luma, at);
+    QP4R_render_line_uint8_nocare(line, width, frame.luma, at.x, at.y, at.dx, at.dy);
+    return {0, width};
 }
 
 template <bool testsBounds>
-Span renderChroma(uint8_t* line, int32_t width, const Frame& frame, const LinePath& at) {
-    if (!testsBounds) {
-        QP4R_render_line_uint88nn_nocare(line, width, &frame.chroma, at.x, at.y, at.dx, at.dy);
-        return {0, width};
+Span renderFrameChroma(uint8_t* line, int32_t width, const Frame& frame, const LinePath& at) {
+    if (testsBounds) {
+        const Span pairs = renderNearestPairs(line, (width + 1) / 2, &frame.chroma, at);
+        return {2 * pairs.begin, std::min(2 * pairs.end, width)};
     }
-    QP4R_render_line_uint88nn(line, width, &frame.chroma, at.x, at.y, at.dx, at.dy);
-    const Span pairs = spanNearest(at, (width + 1) / 2, frame.chroma.width, frame.chroma.height);
-    return {2 * pairs.begin, std::min(2 * pairs.end, width)};
+    QP4R_render_line_uint88nn_nocare(line, width, &frame.chroma, at.x, at.y, at.dx, at.dy);
+    return {0, width};
 }
 
 template <bool testsBounds>
@@ -63,9 +60,10 @@ void renderQuad(Image* dst, const Rectangle& to, const Image* src, const int32_t
     RowPairPath path(srcX, srcY, to.width, to.height);
     for (int32_t row = 0; row < to.height; row += 2, path.next()) {
         const RowPair rows = rowPairAt(dst, to, row);
-        if (rows.chroma) renderChroma<testsBounds>(rows.chroma, to.width, frame, chromaPath(path.luma(0)));
+        if (rows.chroma)
+            renderFrameChroma<testsBounds>(rows.chroma, to.width, frame, chromaPath(path.luma(0)));
         for (int32_t i = 0; i < 2; ++i)
-            if (rows.luma[i]) renderLuma<testsBounds>(rows.luma[i], to.width, frame, path.luma(i));
+            if (rows.luma[i]) renderFrameLuma<testsBounds>(rows.luma[i], to.width, frame, path.luma(i));
     }
 }
 
@@ -106,29 +104,32 @@ class RowPairBlender {
     // The maps are sampled along one path for both rows.
     void blend(int32_t row, const RowPairPath& path, const LinePath& weightPath, const LinePath& colourPath) {
         const RowPair rows = rowPairAt(canvas_, to_, row);
+        for (const uint8_t* line : {rows.luma[0], rows.luma[1], rows.chroma})
+            __builtin_prefetch(line + kAhead, 1);
         makeFactors(rows, weightPath);
         if (colours_.luma) {
             std::memset(offsets_, 128, sizeof offsets_);
-            QP4R_render_line_uint8(offsets_, to_.width, colours_.luma, colourPath.x, colourPath.y,
-                                   colourPath.dx, colourPath.dy);
+            renderLuma(offsets_, to_.width, colours_.luma, colourPath);
         }
         for (int32_t i = 0; i < 2; ++i)
             if (rows.luma[i])
-                mix(rows.luma[i], renderLuma<testsBounds>(samples_, to_.width, frame_, path.luma(i)));
+                mix(rows.luma[i], renderFrameLuma<testsBounds>(samples_, to_.width, frame_, path.luma(i)));
         if (colours_.luma) renderOffsets(offsets_, to_.width, &colours_.chroma, chromaPath(colourPath));
-        mix(rows.chroma, renderChroma<testsBounds>(samples_, to_.width, frame_, chromaPath(path.luma(0))));
+        mix(rows.chroma,
+            renderFrameChroma<testsBounds>(samples_, to_.width, frame_, chromaPath(path.luma(0))));
     }
 
   private:
     // One factor for each column, 0 to 128: whole where the canvas is empty in one of the rows.
     void makeFactors(const RowPair& rows, const LinePath& at) {
         std::memset(factors_, 128, sizeof factors_);
-        QP4R_render_line_uint8(factors_, to_.width, weightMap_, at.x, at.y, at.dx, at.dy);
+        renderLuma(factors_, to_.width, weightMap_, at);
         const uint8_t* first = rows.luma[0];
         const uint8_t* second = rows.luma[1] ? rows.luma[1] : first;
-        for (int32_t i = 0; i < to_.width; ++i)
-            factors_[i] =
-                first[i] == 0 || second[i] == 0 ? 128 : static_cast<uint8_t>((factors_[i] + 1) >> 1);
+        for (int32_t i = 0; i < to_.width; ++i) {
+            const uint8_t half = (factors_[i] >> 1) + (factors_[i] & 1);
+            factors_[i] = std::min(first[i], second[i]) == 0 ? 128 : half;
+        }
     }
 
     void mix(uint8_t* __restrict line, Span span) const {
@@ -219,7 +220,7 @@ Status blendQuad(Image* canvas, const int32_t* dstX, const int32_t* dstY, const 
 
 Status QPanorama4ImageFunc_renderPartial(Image* dst, const int32_t* dstX, const int32_t* dstY,
                                          const Image* src, const int32_t* srcX, const int32_t* srcY) {
-    if (!isCanvasFormat(dst->format) && dst->format != kUint8) return kUnsupported;
+    if (!isSemiplanar420(dst->format) && dst->format != kUint8) return kUnsupported;
     renderQuad<true>(dst, rectangleOf(dstX, dstY), src, srcX, srcY);
     return kOk;
 }

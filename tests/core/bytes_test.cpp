@@ -8,15 +8,16 @@
 namespace KAV_ENGINE {
 namespace {
 
-std::string swapped(Status (*swap)(void*), std::string bytes) {
-    EXPECT_EQ(kOk, swap(bytes.data() + 1));
+std::string swapped(Status (*swap)(void*)) {
+    char bytes[] = "012345678";
+    EXPECT_EQ(kOk, swap(bytes + 1));  // needs no alignment
     return bytes;
 }
 
 TEST(Bytes, SwapsInPlace) {
-    EXPECT_EQ("021345678", swapped(swapbo2, "012345678"));
-    EXPECT_EQ("043215678", swapped(swapbo4, "012345678"));
-    EXPECT_EQ("087654321", swapped(swapbo8, "012345678"));
+    EXPECT_EQ("021345678", swapped(swapbo2));
+    EXPECT_EQ("043215678", swapped(swapbo4));
+    EXPECT_EQ("087654321", swapped(swapbo8));
     for (const auto swap : {swapbo2, swapbo4, swapbo8}) EXPECT_EQ(kInvalidArgument, swap(nullptr));
 }
 

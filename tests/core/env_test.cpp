@@ -5,6 +5,7 @@
 
 #include <cstring>
 #include <thread>
+#include <type_traits>
 
 #include "support/test_env.h"
 
@@ -17,7 +18,9 @@ TEST(Env, ClearsWhatFollowsTheHeap) {
     std::memset(&env, 0xFF, sizeof env);
     ASSERT_EQ(kOk, construct_Env(&env, buffer, sizeof buffer));
     const EnvExtra none = {};
-    EXPECT_EQ(0, std::memcmp(&none, &env.extra, sizeof none));
+    if (!std::is_empty_v<EnvExtra>) {
+        EXPECT_EQ(0, std::memcmp(&none, &env.extra, sizeof none));
+    }
     EXPECT_EQ(kOk, destruct_Env(&env));
 }
 
@@ -28,6 +31,7 @@ TEST(Env, SwapsHeapsInUse) {
     swap_Env(a, b);
     EXPECT_GT(Heap2_getFreeSize(a.heap()), 1500u);
     EXPECT_EQ(0, Heap2_free(b.heap(), block));
+    swap_Env(a, b);  // each goes with its buffer
 }
 
 TEST(Env, TicksGoForward) {

@@ -156,9 +156,7 @@ TEST(HeapBlock, RefusesCountsThatCannotBe) {
     EXPECT_TRUE(HeapBlock<int32_t>(env.heap(), 0));
 }
 
-#if GTEST_HAS_DEATH_TEST && !defined(__arm__)  // the emulator does not survive a fork
 TEST(HeapDeathTest, StopsAtDamage) {
-    GTEST_FLAG_SET(death_test_style, "threadsafe");
     TestEnv env;
     auto* block = static_cast<uint8_t*>(Heap2_malloc(env.heap(), 100));
     EXPECT_DEATH(Heap2_free(env.heap(), block + 16), "");
@@ -168,7 +166,6 @@ TEST(HeapDeathTest, StopsAtDamage) {
     Heap2 unconstructed = {};
     EXPECT_DEATH(Heap2_malloc(&unconstructed, 1), "");
 }
-#endif
 
 }  // namespace
 }  // namespace KAV_ENGINE

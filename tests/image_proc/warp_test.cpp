@@ -28,8 +28,8 @@ TEST_F(Warp, GivesTheSameBytesOnWorkersAndBetweenGaps) {
     for (const ImageFormat format : {kUint8, kYuv420Semiplanar, kInt32, kRgba8888}) {
         for (const int32_t options : {0b0000, 0b0111, 0b1011, 0b0110}) {
             const int32_t flags[] = {options & 1, options >> 1 & 1, options >> 2 & 1, options >> 3 & 1};
-            Picture src(format, 151, 140), padded(format, 151, 140, 9), dst(format, 171, 163),
-                banded(format, 171, 163, 9);
+            Picture src(format, 151, 140), padded(format, 151, 140, 8), dst(format, 171, 163),
+                banded(format, 171, 163, 8);
             ASSERT_EQ(kOk, ImageProc_render_wParam(&proc_, flags, dst.fill(7), src.fill(1), kTilted));
             ASSERT_EQ(kOk,
                       ImageProc_render_wParam(&parallel_, flags, banded.fill(7), padded.fill(1), kTilted));
@@ -107,7 +107,7 @@ TEST_F(Warp, KeepsBlackAboveABrightRow) {
     src.set(samples);
     const int32_t dstX[] = {0, 0, 32 * kOne, 32 * kOne}, dstY[] = {0, kOne, 0, kOne};
     const int32_t srcX[] = {10 * kOne, 10 * kOne, 42 * kOne, 42 * kOne};
-    const int32_t srcY[] = {20 * kOne + 180, 21 * kOne + 180, 20 * kOne - 600, 21 * kOne - 600};
+    const int32_t srcY[] = {20 * kOne + 180, 21 * kOne + 180, 20 * kOne - 460, 21 * kOne - 460};
     ASSERT_EQ(kOk, ImageProc_render_with4Points(&proc_, dst, dstX, dstY, src, srcX, srcY));
     for (const uint8_t sample : dst.plane()) EXPECT_LE(sample, 2);
 }

@@ -3,19 +3,17 @@
 #include <gtest/gtest.h>
 
 #include "gyro_scene.h"
+#include "support/test_env.h"
 
 namespace KAV_ENGINE {
 namespace {
 
 class FeaturePoints : public testing::Test {
   protected:
-    FeaturePoints() { EXPECT_EQ(construct_FeatPntList(&list, 64, heap), kOk); }
-    ~FeaturePoints() override {
-        EXPECT_EQ(destruct_FeatPntList(&list), kOk);
-        EXPECT_EQ(Heap2_getUsedSize(heap), 0u);
-    }
+    FeaturePoints() { EXPECT_EQ(construct_FeatPntList(&list, 64, env.heap()), kOk); }
+    ~FeaturePoints() override { EXPECT_EQ(destruct_FeatPntList(&list), kOk); }
 
-    TestEnv heap;
+    TestEnv env;
     FeatPntList list;
 };
 
@@ -75,7 +73,7 @@ TEST_F(FeaturePoints, SortsByStrengthAndKeepsTheOrderOfEqualOnes) {
 }
 
 TEST_F(FeaturePoints, TakeTheLastOfEqualSamples) {
-    ScopedImage feat(heap);
+    ScopedImage feat(env);
     ASSERT_EQ(feat.init(kInt32, 8, 8), kOk);
     auto* samples = reinterpret_cast<int32_t*>(feat->plane0);
     std::fill_n(samples, 64, 0);

@@ -2,11 +2,10 @@
 
 #include <gtest/gtest.h>
 
-#include <vector>
-
 #include "concurrent/parallel_executor.h"
 #include "core/numbers.h"
 #include "gyro_scene.h"
+#include "support/test_env.h"
 
 namespace KAV_ENGINE {
 namespace {
@@ -18,18 +17,13 @@ int32_t noise(int32_t x, int32_t y) {
 class GyroImages : public testing::Test {
   protected:
     GyroImages() {
-        construct_Env(&env, memory.data(), static_cast<uint32_t>(memory.size()));
-        construct_ParallelExecutor(&executor, &env);
+        construct_ParallelExecutor(&executor, env);
         executor.requestedWorkers = 2;
         EXPECT_EQ(ParallelExecutor_init(&executor, 2, 64), kOk);
     }
-    ~GyroImages() override {
-        destruct_ParallelExecutor(&executor);
-        EXPECT_EQ(destruct_Env(&env), kOk);
-    }
+    ~GyroImages() override { destruct_ParallelExecutor(&executor); }
 
-    std::vector<uint8_t> memory = std::vector<uint8_t>(1 << 20);
-    Env env;
+    TestEnv env;
     ParallelExecutor executor;
 };
 
@@ -47,7 +41,7 @@ TEST_F(GyroImages, ShrinksARectangle) {
         const int32_t rect[4] = {kLeftEdge, kTopEdge, kLeftEdge + n * kWidth, kTopEdge + n * kHeight};
         for (ParallelExecutor* workers : {&executor, static_cast<ParallelExecutor*>(nullptr)}) {
             if (ratio == 5.0 && !workers) continue;  // without workers, one pixel of each large block
-            ScopedImage shrunk(&env);
+            ScopedImage shrunk(env);
             ASSERT_EQ(shrunk.init(kUint8, kWidth, kHeight), kOk);
             ASSERT_EQ(SoftGyroUtil_shrinkImage(shrunk, source, rect, toInt32(ratio * 32768), workers), kOk);
             for (int32_t i = 0; i < kWidth * kHeight; ++i) {
@@ -68,7 +62,7 @@ TEST_F(GyroImages, RepeatsTheEdgeBeyondTheSource) {
     GreyImage source(40, 20, noise);
     const int32_t rect[4] = {0, 0, 40, 40};
     for (const int32_t ratio : {32768, 49152, 65536}) {
-        ScopedImage shrunk(&env);
+        ScopedImage shrunk(env);
         ASSERT_EQ(shrunk.init(kUint8, 20, 40), kOk);
         ASSERT_EQ(SoftGyroUtil_shrinkImage(shrunk, source, rect, ratio, &executor), kOk);
         EXPECT_EQ(rowOf(shrunk, 39)[1], noise(ratio >> 15, 19));
@@ -76,7 +70,7 @@ TEST_F(GyroImages, RepeatsTheEdgeBeyondTheSource) {
 }
 
 TEST_F(GyroImages, ReadsTheLumaOfInterleavedPairs) {
-    ScopedImage source(&env), shrunk(&env);
+    ScopedImage source(env), shrunk(env);
     ASSERT_EQ(source.init(kYuv422Uyvy, 24, 1), kOk);
     for (int32_t i = 0; i < 48; ++i) source->plane0[i] = static_cast<uint8_t>(i & 1 ? i / 2 : 255);
     ASSERT_EQ(shrunk.init(kUint8, 10, 1), kOk);
@@ -94,7 +88,7 @@ TEST_F(GyroImages, NormalizesContrast) {
     // Half the pixels 8 above, half 8 below 100; the larger image is measured row by row.
     for (const int32_t width : {64, 512}) {
         GreyImage image(width, 64, [](int32_t x, int32_t) { return x & 1 ? 108 : 92; });
-        ScopedImage normal(&env);
+        ScopedImage normal(env);
         int32_t mean = 0, deviation = 0;
         ASSERT_EQ(SoftGyroUtil_normalizeImage(normal, image, &mean, &deviation, 16, nullptr), kOk);
         EXPECT_EQ(mean, 100);
@@ -116,7 +110,7 @@ TEST_F(GyroImages, HalvesWithMirroredWeights) {
     constexpr int32_t kEven[4][4] = {{0, 0, 1, 0}, {0, 2, 0, 1}, {1, 0, 2, 0}, {0, 1, 0, 0}};
     GreyImage source(83, 81, noise);
     for (ParallelExecutor* workers : {&executor, static_cast<ParallelExecutor*>(nullptr)}) {
-        ScopedImage half(&env);
+        ScopedImage half(env);
         ASSERT_EQ(SoftGyroUtil_shrink2ForMvecDetect(half, source, workers), kOk);
         ASSERT_EQ(half->width, 40);
         ASSERT_EQ(half->height, 39);
@@ -131,12 +125,12 @@ TEST_F(GyroImages, HalvesWithMirroredWeights) {
         }
     }
     GreyImage line(1, 9, noise);
-    ScopedImage half(&env);
+    ScopedImage half(env);
     EXPECT_EQ(ImageUint8_shrink2ForMvecDetect(half, line), kInvalidArgument);
 }
 
 TEST_F(GyroImages, RemovesTheLocalMean) {
-    ScopedImage image(&env);
+    ScopedImage image(env);
     ASSERT_EQ(image.init(kUint8, 9, 7), kOk);
     for (int32_t i = 0; i < 63; ++i) image->plane0[i] = 255;
     rowOf(image, 3)[4] = 0;

@@ -1,27 +1,14 @@
-// What the motion tests share: a heap, small images, and a camera that turns inside a textured sphere.
+// What the motion tests share: small images, and a camera that turns inside a textured sphere.
 #pragma once
 
 #include <cmath>
 #include <cstdint>
 #include <vector>
 
-#include "core/heap.h"
 #include "image/image.h"
 #include "motion/motion_matrix.h"
 
 namespace KAV_ENGINE {
-
-class TestEnv {
-  public:
-    explicit TestEnv(uint32_t bytes = 8 << 20) : memory_(bytes) {
-        construct_Heap2(&heap_, memory_.data(), bytes);
-    }
-    operator Heap2*() { return &heap_; }
-
-  private:
-    std::vector<uint8_t> memory_;
-    Heap2 heap_;
-};
 
 // An 8-bit image whose pixels come from a function of column and row.
 class GreyImage {
@@ -83,19 +70,18 @@ struct VirtualCamera {
         return motion;
     }
 
-    uint8_t pixel(const Mvec8Real& toRest, int32_t x, int32_t y) const {
+    uint8_t pixel(const Mvec8Real& toRest, double x, double y) const {
         const Camera camera = cameraOf(width, height, aov);
         double px, py;
         Mvec8Real_trans2DReal(&toRest, &px, &py, x, y);
         px -= camera.cx;
         py -= camera.cy;
-        // Details of 16 pixels, and finer ones of 6.
         const double length = std::sqrt(px * px + py * py + camera.focal * camera.focal);
-        const auto layer = [&](double size) {
-            const double scale = camera.focal / size / length;
+        const auto layer = [&](double detail) {
+            const double scale = detail / length;
             return texture(px * scale, py * scale, camera.focal * scale);
         };
-        return static_cast<uint8_t>(0.6 * layer(16) + 0.4 * layer(6));
+        return static_cast<uint8_t>(0.6 * layer(20) + 0.4 * layer(55));
     }
 
     GreyImage picture(Turn turn) const {

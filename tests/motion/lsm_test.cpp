@@ -5,6 +5,7 @@
 #include <cmath>
 #include <string>
 
+#include "core/bytes.h"
 #include "motion/lsm/planar_solver.h"
 #include "motion/lsm/rotation_solver.h"
 #include "support/test_env.h"
@@ -160,6 +161,24 @@ TEST(Lsm, AddsTheSameInEveryUnitAndOrder) {
             if (form == 0) expected = found;
             for (int32_t n = 0; n < 9; ++n) EXPECT_EQ(expected.m[n], found.m[n]) << type << " form " << form;
         }
+    }
+}
+
+TEST(Lsm, GivesTheSameBitsOnEveryMachine) {
+    TestEnv env;
+    const uint32_t expected[] = {1399690562, 3200686676, 3764365320, 3441902468, 1225544265, 3811615452};
+    for (int32_t type = kRigid; type <= kFixedCameraRotation; ++type) {
+        Lsm lsm(env.heap(), type, 2);
+        for (int32_t n = 0; n < 20; ++n) {
+            const int32_t x = n % 5 * 120, y = n / 5 * 110;
+            MILsm_add(lsm, 0, x, y, 1, x + 9 + n * 7 % 5, y - n * 5 % 7, 1 + n % 3);
+        }
+        MILsm_solve(lsm);
+        Mvec8Real found;
+        MILsm_outputMvecReal(lsm, &found, 1);
+        uint32_t hash = 0;
+        fasthash32(&hash, &found, sizeof found);
+        EXPECT_EQ(expected[type], hash) << "type " << type;
     }
 }
 

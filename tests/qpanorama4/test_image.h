@@ -32,9 +32,14 @@ class TestImage {
     }
     TestImage(const TestImage& other)
         : TestImage(other.image_.format, other.image_.width, other.image_.height) {
+        *this = other;
+    }
+    // From an image of the same size and format.
+    TestImage& operator=(const TestImage& other) {
         for (int32_t i = 0; i < 2; ++i)
             std::copy(other.planes_[i].memory.begin(), other.planes_[i].memory.end(),
                       planes_[i].memory.begin());
+        return *this;
     }
     ~TestImage() {
         for (const Plane& plane : planes_)

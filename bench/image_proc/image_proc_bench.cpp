@@ -1,0 +1,151 @@
+// Hot paths on a 1920 x 1080 frame, on the calling thread (argument 0) or on workers (argument 1). The
+// counter `ratio` compares with a memcpy over the same bytes.
+#include <benchmark/benchmark.h>
+
+#include <chrono>
+#include <cstring>
+#include <memory>
+#include <vector>
+
+#include "concurrent/parallel_executor.h"
+#include "image_proc/box_rows.h"
+#include "image_proc/image_proc.h"
+#include "image_proc/warp.h"
+
+namespace KAV_ENGINE {
+namespace {
+
+constexpr int32_t kWidth = 1920, kHeight = 1080;
+
+double secondsOf(int32_t runs, const auto& body) {
+    const auto start = std::chrono::steady_clock::now();
+    for (int32_t i = 0; i < runs; ++i) body();
+    return std::chrono::duration<double>(std::chrono::steady_clock::now() - start).count() / runs;
+}
+
+class Bench {
+  public:
+    explicit Bench(benchmark::State& state) : state_(state), memory_(new uint8_t[kMemory]) {
+        construct_Env(&env_, memory_.get(), kMemory);
+        construct_ImageProc(&proc, &env_.heap);
+        construct_ParallelExecutor(&executor_, &env_);
+        if (state.range(0)) {
+            executor_.callerParticipates = 1;
+            ParallelExecutor_init(&executor_, 7, 64);
+            ImageProc_setParallelExecutor(&proc, &executor_);
+        }
+    }
+    ~Bench() {
+        for (Image& image : images_) destruct_Image(&image);
+        destruct_ParallelExecutor(&executor_);
+        destruct_Env(&env_);
+    }
+
+    Image* image(ImageFormat format, int32_t width = kWidth, int32_t height = kHeight) {
+        Image* image = &images_[count_++];
+        construct_Image(image, &env_.heap);
+        if (Image_init(image, width, height, nullptr, format) != kOk) state_.SkipWithError("no memory");
+        uint32_t seed = 1;
+        for (int32_t i = 0; i < Image_getSize(width, height, format, kTotalBytes); ++i) {
+            image->plane0[i] = static_cast<uint8_t>((seed = seed * 1664525 + 1013904223) >> 24);
+        }
+        return image;
+    }
+
+    // `bytes` are copied for comparison: those of the larger side.
+    void run(const Image* larger, const auto& body) {
+        const int32_t bytes = Image_getSize(larger->width, larger->height, larger->format, kTotalBytes);
+        std::vector<uint8_t> copy(bytes);
+        const auto copyAll = [&] {
+            std::memcpy(copy.data(), larger->plane0, bytes);
+            benchmark::DoNotOptimize(copy.data());
+            benchmark::ClobberMemory();
+        };
+        copyAll();
+        double copying = 0, working = 0;
+        for (auto _ : state_) {
+            working += secondsOf(1, body);
+            copying += secondsOf(4, copyAll);
+        }
+        state_.counters["ratio"] = working / copying;
+    }
+
+    ImageProc proc;
+
+  private:
+    static constexpr uint32_t kMemory = 96 << 20;
+    benchmark::State& state_;
+    std::unique_ptr<uint8_t[]> memory_;
+    Env env_;
+    ParallelExecutor executor_;
+    Image images_[4] = {};
+    int32_t count_ = 0;
+};
+
+void reduce(benchmark::State& state) {
+    Bench bench(state);
+    Image *src = bench.image(kYuv420Semiplanar), *dst = bench.image(kYuv420Semiplanar, 1280, 720);
+    bench.run(src, [&] { ImageProc_resizeImage(&bench.proc, dst, src); });
+}
+
+void enlarge(benchmark::State& state) {
+    Bench bench(state);
+    Image *src = bench.image(kUint8, 1280, 720), *dst = bench.image(kUint8);
+    bench.run(dst, [&] { ImageProc_resizeImage(&bench.proc, dst, src); });
+}
+
+void decodeColour(benchmark::State& state) {
+    Bench bench(state);
+    Image *src = bench.image(kYuv420Semiplanar), *dst = bench.image(kRgba8888);
+    bench.run(dst, [&] { ImageProc_cvt(&bench.proc, dst, src); });
+}
+
+void encodeColour(benchmark::State& state) {
+    Bench bench(state);
+    Image *src = bench.image(kRgb888), *dst = bench.image(kYuv420Semiplanar);
+    bench.run(src, [&] { ImageProc_cvt(&bench.proc, dst, src); });
+}
+
+void blur7(benchmark::State& state) {
+    Bench bench(state);
+    Image* image = bench.image(kUint8);
+    bench.run(image, [&] { ImageProc_gaussBlur2(&bench.proc, image, image, 1.2); });
+}
+
+void blend(benchmark::State& state) {
+    Bench bench(state);
+    Image *a = bench.image(kYuv420Semiplanar), *b = bench.image(kYuv420Semiplanar),
+          *alpha = bench.image(kUint8);
+    bench.run(a, [&] { ImageProc_blend(&bench.proc, a, a, b, alpha); });
+}
+
+void warp(benchmark::State& state) {
+    constexpr double kMatrix[] = {0.98, 0.02, 3, -0.02, 0.97, 9, 1e-6, 2e-6, 1};
+    Bench bench(state);
+    Image *src = bench.image(kYuv420Semiplanar), *dst = bench.image(kYuv420Semiplanar);
+    bench.run(dst, [&] { ImageProc_render(&bench.proc, dst, src, kMatrix); });
+}
+
+template <int kFactor>
+void shrinkBy(benchmark::State& state) {
+    Bench bench(state);
+    Image *src = bench.image(kUint8), *dst = bench.image(kUint8, kWidth / kFactor, kHeight / kFactor);
+    const BoxSource source = {src->plane0, src->pitch0, src->width, src->height};
+    bench.run(src, [&] {
+        for (int32_t y = 0; y < dst->height; ++y) boxRow<kFactor, 1>(rowOf(dst, y), dst->width, source, y);
+    });
+}
+
+BENCHMARK(reduce)->Arg(0)->Arg(1);
+BENCHMARK(enlarge)->Arg(0)->Arg(1);
+BENCHMARK(decodeColour)->Arg(0)->Arg(1);
+BENCHMARK(encodeColour)->Arg(0)->Arg(1);
+BENCHMARK(blur7)->Arg(0)->Arg(1);
+BENCHMARK(blend)->Arg(0)->Arg(1);
+BENCHMARK(warp)->Arg(0)->Arg(1);
+BENCHMARK(shrinkBy<2>)->Arg(0);
+BENCHMARK(shrinkBy<4>)->Arg(0);
+BENCHMARK(shrinkBy<8>)->Arg(0);
+
+}  // namespace
+}  // namespace KAV_ENGINE

@@ -1,0 +1,57 @@
+// The path of one destination line through a source plane, and lines sampled along it.
+#pragma once
+
+#include <algorithm>
+
+#include "core/engine.h"
+
+namespace KAV_ENGINE {
+
+struct Image;
+
+// Positions far outside an image wrap.
+constexpr int32_t advance(int32_t position, int32_t step, int32_t count = 1) {
+    return static_cast<int32_t>(static_cast<uint32_t>(position) +
+                                static_cast<uint32_t>(step) * static_cast<uint32_t>(count));
+}
+
+// Pixel n samples the source at (x + n * dx, y + n * dy).
+struct LinePath {
+    int32_t x, y, dx, dy;
+
+    LinePath from(int32_t n) const { return {advance(x, dx, n), advance(y, dy, n), dx, dy}; }
+};
+
+struct Span {
+    int32_t begin, end;
+
+    int32_t length() const { return end - begin; }
+};
+
+// The pixels of a line whose samples (Q15) lie in columns [0, columns) and rows [0, rows) of the source. A
+// straight path enters and leaves them once.
+inline Span spanInside(const LinePath& path, int32_t length, int32_t columns, int32_t rows) {
+    const uint64_t right = static_cast<uint64_t>(std::max(columns, 0)) << 15;
+    const uint64_t bottom = static_cast<uint64_t>(std::max(rows, 0)) << 15;
+    const auto inside = [&](int32_t n) {
+        return static_cast<uint64_t>(path.x + int64_t{n} * path.dx) < right &&
+               static_cast<uint64_t>(path.y + int64_t{n} * path.dy) < bottom;
+    };
+    Span span{0, std::max(length, 0)};
+    while (span.begin < span.end && !inside(span.begin)) ++span.begin;
+    while (span.begin < span.end && !inside(span.end - 1)) --span.end;
+    return span;
+}
+
+// The same for samples that take the nearest source pixel.
+inline Span spanNearest(const LinePath& path, int32_t length, int32_t columns, int32_t rows) {
+    constexpr int32_t kHalf = 1 << 14;
+    return spanInside({advance(path.x, kHalf), advance(path.y, kHalf), path.dx, path.dy}, length, columns,
+                      rows);
+}
+
+// The bounds-tested lines of canvas_lines.h, which return the pixels or pairs that they wrote.
+Span renderLuma(uint8_t* line, int32_t length, const Image* src, const LinePath& path);
+Span renderNearestPairs(uint8_t* line, int32_t pairs, const Image* src, const LinePath& path);
+
+}  // namespace KAV_ENGINE
