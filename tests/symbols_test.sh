@@ -2,27 +2,33 @@
 # Compares what the library exports for one engine with what the headers declare.
 #   symbols_test.sh <compiler> <nm> <library> <engine> <source of the engine>...
 set -e
-cxx=$1 nm=$2 library=$3 engine=$4
+compiler=$1 nm=$2 library=$3 engine=$4
 shift 4
+root=$(cd "$(dirname "$0")/.." && pwd)
 work=$(mktemp -d)
 trap 'rm -r "$work"' EXIT
-cd "$(dirname "$0")/../src"
+export LC_ALL=C
 
-# "<header> <name>" for every label, those that macros make included.
-find . -name '*.h' | sed 's/.*/#include "&"/' |
-    "$cxx" -E -std=c++20 "-DKAV_ENGINE=$engine" -I. -I../include -x c++ - | awk -v "label=__asm__\\\\(\"$engine\" *\"_\" *\"" '
-        /^# [0-9]+ "/ { split($0, part, "\""); header = part[2]; next }
-        { while (match($0, label "[A-Za-z0-9_]+")) {
-              name = substr($0, RSTART, RLENGTH); sub(/.*"/, "", name); print header, name
-              $0 = substr($0, RSTART + RLENGTH) } }' > "$work/labels"
-sed 's/.* //' "$work/labels" | sort -u > "$work/declared"
+# Every label of the headers that stand beside the sources: "<name> <source with the header's name>".
+for folder in $(for source; do dirname "$source"; done | sort -u); do
+    for header in "$folder"/*.h; do
+        [ ! -f "$header" ] || echo "#include \"$header\""
+    done
+done > "$work/headers.cpp"
+"$compiler" -std=gnu++20 -DKAV_ENGINE="$engine" -I"$root/src" -I"$root/include" -E "$work/headers.cpp" | awk '
+    /^# [0-9]/ { split($0, part, "\""); source = part[2]; sub(/\.h$/, ".cpp", source); next }
+    {
+        while (match($0, /"kav_[a-z0-9]*" "_" "[A-Za-z0-9_]*"/)) {
+            split(substr($0, RSTART, RLENGTH), part, "\"")
+            print part[6], source
+            $0 = substr($0, RSTART + RLENGTH)
+        }
+    }' | sort -u > "$work/labels"
+cut -d' ' -f1 "$work/labels" | sort -u > "$work/declared"
 
-# An engine has what its sources define, and whatever stands in a header beside one of its sources.
+# The engine has to export what its sources define, and what the headers beside them declare.
 {
-    for source; do
-        header=${source%.cpp}.h
-        echo "./${header#"$PWD/"} "
-    done | grep -F -f - "$work/labels" | sed 's/.* //'
+    for source; do echo "$source"; done | awk 'NR == FNR { has[$0] = 1; next } $2 in has { print $1 }' - "$work/labels"
     grep -hE '^[A-Za-z]' "$@" | grep -oE '\w+\(' | tr -d '(' | sort -u | comm -12 - "$work/declared"
 } | sort -u > "$work/expected"
 
@@ -33,6 +39,7 @@ result=0
 report() { # <title> <names>
     [ -z "$2" ] || { echo "$1:" $2; result=1; }
 }
+[ -s "$work/expected" ] || report "No labels found in" "$work/headers.cpp"
 report "Declared, but not exported" "$(comm -23 "$work/expected" "$work/found")"
 report "Exported, but not declared" "$(comm -13 "$work/declared" "$work/found")"
 report "Exported without an engine's name" "$(grep -vE '^(kav_[a-z0-9]+_|kavori_|Java_|JNI_On|__|_init$|_fini$)' "$work/exported")"
