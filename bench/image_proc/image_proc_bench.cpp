@@ -70,8 +70,6 @@ class Bench {
             copying = std::min(copying, seconds() - middle);
         }
         state_.counters["ratio"] = working / copying;
-        state_.counters["us"] = working * 1e6;
-        state_.counters["copy"] = copying * 1e6;
     }
 
     ImageProc proc;
