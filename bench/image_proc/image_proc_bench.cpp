@@ -1,7 +1,8 @@
-// Hot paths on a 1920 x 1080 frame, on the calling thread (argument 0) or on workers (argument 1). The
-// counter `ratio` compares with a memcpy over the same bytes.
+// Hot paths on a photo, which no cache holds, on the calling thread (argument 0) or on workers (argument 1).
+// The counter `ratio` compares with a memcpy over the same bytes.
 #include <benchmark/benchmark.h>
 
+#include <algorithm>
 #include <chrono>
 #include <cstring>
 #include <memory>
@@ -15,7 +16,7 @@
 namespace KAV_ENGINE {
 namespace {
 
-constexpr int32_t kWidth = 1920, kHeight = 1080;
+constexpr int32_t kWidth = 4000, kHeight = 3000;
 
 double seconds() {
     return std::chrono::duration<double>(std::chrono::steady_clock::now().time_since_epoch()).count();
@@ -48,7 +49,7 @@ class Bench {
         construct_Image(image, &env_.heap);
         if (Image_init(image, width, height, nullptr, format) != kOk) state_.SkipWithError("no memory");
         uint32_t seed = 1;
-        for (int32_t i = 0; i < bytesOf(image); ++i) {
+        for (int32_t i = 0, end = bytesOf(image); i < end; ++i) {
             image->plane0[i] = static_cast<uint8_t>((seed = seed * 1664525 + 1013904223) >> 24);
         }
         return image;
@@ -57,7 +58,7 @@ class Bench {
     void run(const Image* dst, const Image* src, const auto& body) {
         const int32_t bytes = (bytesOf(src) + bytesOf(dst)) / 2;
         std::vector<uint8_t> from(bytes, 1), to(bytes, 2);
-        double working = 0, copying = 0;
+        double working = 1, copying = 1;  // the best times, since the machine may be busy
         for (auto _ : state_) {
             const double start = seconds();
             body();
@@ -65,8 +66,8 @@ class Bench {
             std::memcpy(to.data(), from.data(), bytes);
             benchmark::DoNotOptimize(to.data());
             benchmark::ClobberMemory();
-            working += middle - start;
-            copying += seconds() - middle;
+            working = std::min(working, middle - start);
+            copying = std::min(copying, seconds() - middle);
         }
         state_.counters["ratio"] = working / copying;
     }
@@ -74,7 +75,7 @@ class Bench {
     ImageProc proc;
 
   private:
-    static constexpr uint32_t kMemory = 96 << 20;
+    static constexpr uint32_t kMemory = 128 << 20;
     benchmark::State& state_;
     std::unique_ptr<uint8_t[]> memory_;
     Env env_;
@@ -85,13 +86,13 @@ class Bench {
 
 void reduce(benchmark::State& state) {
     Bench bench(state);
-    Image *src = bench.image(kYuv420Semiplanar), *dst = bench.image(kYuv420Semiplanar, 1280, 720);
+    Image *src = bench.image(kYuv420Semiplanar), *dst = bench.image(kYuv420Semiplanar, 2666, 2000);
     bench.run(dst, src, [&] { ImageProc_resizeImage(&bench.proc, dst, src); });
 }
 
 void enlarge(benchmark::State& state) {
     Bench bench(state);
-    Image *src = bench.image(kUint8, 1280, 720), *dst = bench.image(kUint8);
+    Image *src = bench.image(kUint8, 2666, 2000), *dst = bench.image(kUint8);
     bench.run(dst, src, [&] { ImageProc_resizeImage(&bench.proc, dst, src); });
 }
 

@@ -23,7 +23,7 @@ struct Stretch {
     // Both sizes are from 1 to kLargest.
     static constexpr int32_t kLargest = 65535;
     Stretch(int32_t from, int32_t to) : from(from), to(to) {
-        step = static_cast<int32_t>((int64_t{from} << 15) / to);
+        step = std::max(static_cast<int32_t>((int64_t{from} << 15) / to), 1);
         offset = static_cast<int32_t>((int64_t{from} - to) * 32768 / (2 * int64_t{to}));
         const auto firstAt = [&](int64_t position) {
             const int64_t distance = position - offset;
@@ -54,19 +54,19 @@ constexpr int32_t mixQ15(int32_t a, int32_t b, int32_t weight) {
     return a + (((b - a) * weight + 16384) >> 15);
 }
 
-// The pixel layouts: samples of the images, samples of the lines between the two steps, the arithmetic of
-// each step, whether enlarged rows take 7-bit weights in groups of eight, and how many columns of a result
-// row take another weight than the rest.
+// The pixel layouts: samples of the images and of the lines between the two steps, and the arithmetic of each
+// step. With kGroupsAlong, enlarged rows take 7-bit weights in groups of eight. Whole groups of kGroupAcross
+// columns are mixed by acrossGrouped instead of across.
 template <int kCount>
 struct Bytes {
     using Sample = uint8_t;
     using Line = uint8_t;
     static constexpr int32_t kChannels = kCount;
-    static constexpr bool kGroups = kCount == 1;
+    static constexpr bool kGroupsAlong = kCount == 1;
+    static constexpr int32_t kGroupAcross = kCount == 1 ? 8 : 0;
 
     static constexpr Line edge(Sample a) { return a; }
     static Line along(Sample a, Sample b, int32_t weight) { return static_cast<Line>(mixQ15(a, b, weight)); }
-    static int32_t groupedColumns(int32_t width) { return kCount == 1 ? width & ~7 : 0; }
     static Sample acrossGrouped(Line a, Line b, int32_t weight) {
         const auto w = static_cast<uint16_t>((weight + 128) >> 8);
         return static_cast<Sample>(static_cast<uint16_t>(a * (128 - w) + b * w + 64) >> 7);
@@ -79,13 +79,13 @@ struct BytePairs {
     using Sample = uint8_t;
     using Line = uint16_t;
     static constexpr int32_t kChannels = 2;
-    static constexpr bool kGroups = false;
+    static constexpr bool kGroupsAlong = false;
+    static constexpr int32_t kGroupAcross = 4;
 
     static constexpr Line edge(Sample a) { return static_cast<Line>(a * 32); }
     static Line along(Sample a, Sample b, int32_t weight) {
         return static_cast<Line>((a * (32768 - weight) + b * weight + 512) >> 10);
     }
-    static int32_t groupedColumns(int32_t width) { return width & ~3; }
     static Sample acrossGrouped(Line a, Line b, int32_t weight) {
         const auto w = static_cast<uint16_t>((weight + 2) >> 1);
         const auto part = [](Line line, uint16_t factor) {  // line * factor >> 15, within 16 bits
@@ -104,7 +104,8 @@ struct Integers {
     using Sample = T;
     using Line = T;
     static constexpr int32_t kChannels = 1;
-    static constexpr bool kGroups = kHasGroups;
+    static constexpr bool kGroupsAlong = kHasGroups;
+    static constexpr int32_t kGroupAcross = 0;
 
     static Line edge(Sample a) { return a; }
     static Line along(Sample a, Sample b, int32_t weight) {
@@ -112,8 +113,6 @@ struct Integers {
             (Wide{a} * static_cast<Wide>(32768 - weight) + Wide{b} * static_cast<Wide>(weight) + 16384) >>
             15);
     }
-    static int32_t groupedColumns(int32_t) { return 0; }
-    static Sample acrossGrouped(Line a, Line, int32_t) { return a; }
     static Sample across(Line a, Line b, int32_t weight) { return along(a, b, weight); }
 };
 using Uint16s = Integers<uint16_t, uint32_t, true>;
@@ -123,15 +122,14 @@ struct Floats {
     using Sample = float;
     using Line = float;
     static constexpr int32_t kChannels = 1;
-    static constexpr bool kGroups = false;
+    static constexpr bool kGroupsAlong = false;
+    static constexpr int32_t kGroupAcross = 0;
     static constexpr float kUnit = 1.0f / 32768;
 
     static Line edge(Sample a) { return a; }
     static Line along(Sample a, Sample b, int32_t weight) {
         return (static_cast<float>(weight) * b + static_cast<float>(32768 - weight) * a) * kUnit;
     }
-    static int32_t groupedColumns(int32_t) { return 0; }
-    static Sample acrossGrouped(Line a, Line, int32_t) { return a; }
     static Sample across(Line a, Line b, int32_t weight) {
         const float w = static_cast<float>(weight) * kUnit;
         return a * (1 - w) + b * w;
@@ -214,7 +212,7 @@ void stretchRow(typename Layout::Line* __restrict line, const typename Layout::S
 
     fill(0, stretch.left, 0);
     int32_t x = stretch.left;
-    if constexpr (Layout::kGroups) {
+    if constexpr (Layout::kGroupsAlong) {
         const Words8 steps = PixelSteps<1>(stretch.step).from(128);
         for (uint32_t position = positionOf(x); x < stretch.groups; x += 8, position += 8 * step) {
             if constexpr (isBytes) {
@@ -241,11 +239,12 @@ void stretchRow(typename Layout::Line* __restrict line, const typename Layout::S
 template <class Layout>
 void mixRows(typename Layout::Sample* __restrict row, const typename Layout::Line* __restrict upper,
              const typename Layout::Line* __restrict lower, int32_t width, int32_t weight) {
-    const int32_t grouped = Layout::groupedColumns(width) * Layout::kChannels;
-    for (int32_t i = 0; i < grouped; ++i) row[i] = Layout::acrossGrouped(upper[i], lower[i], weight);
-    for (int32_t i = grouped; i < width * Layout::kChannels; ++i) {
-        row[i] = Layout::across(upper[i], lower[i], weight);
+    int32_t i = 0;
+    if constexpr (Layout::kGroupAcross > 0) {
+        const int32_t grouped = width / Layout::kGroupAcross * Layout::kGroupAcross * Layout::kChannels;
+        for (; i < grouped; ++i) row[i] = Layout::acrossGrouped(upper[i], lower[i], weight);
     }
+    for (; i < width * Layout::kChannels; ++i) row[i] = Layout::across(upper[i], lower[i], weight);
 }
 
 }  // namespace KAV_ENGINE

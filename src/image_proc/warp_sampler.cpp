@@ -22,65 +22,46 @@ struct Spot {
           fy(static_cast<int32_t>(y & 32767)) {}
 };
 
-// Calls drawRow(y, row, regions, isWhole) for each row of the block that is drawn. Rows that the source
-// crosses from right to left are not.
-template <class DrawRow>
-void forEachRow(const Image* src, const WarpBlock& block, const WarpQuad& quad, const DrawRow& drawRow) {
-    if (block.left >= block.right || block.top >= block.bottom) return;
-    const bool isWhole = liesWellInside(quad, src);
-    const WarpRows rows(block, quad);
-    for (int32_t y = block.top; y < block.bottom; ++y) {
-        const WarpRow row = rows[y - block.top];
-        if (row.dx >= 1) drawRow(y, row, isWhole);
-    }
-}
-
-WarpRegions wholeRow(const WarpBlock& block) {
-    return {block.left, block.left, block.right, block.right};
-}
-
 // Samples of one width, kChannels to a pixel, each interpolated by itself.
 template <class Sample, int kChannels, class Wide>
-void warpSamples(const Image* dst, const WarpBlock& block, const Image* src, const WarpQuad& quad,
-                 WarpFlags flags) {
-    forEachRow(src, block, quad, [&](int32_t y, const WarpRow& row, bool isWhole) {
-        const WarpRegions regions =
-            isWhole ? wholeRow(block) : findRegions(row, lumaLimits(src), block.left, block.right);
-        auto* out = reinterpret_cast<Sample*>(rowOf(dst, y));
+void warpSamples(const Image* dst, const Image* src, const WarpBlock& block, int32_t y, WarpFlags flags) {
+    const WarpRow row = block.row(y);
+    if (row.dx < 1) return;
+    const WarpRegions regions = findRegions(row, lumaLimits(src), block);
+    auto* out = reinterpret_cast<Sample*>(rowOf(dst, y));
 
-        const auto fill = [&](int32_t begin, int32_t end) {
-            if (flags.fillOutside) std::fill(out + begin * kChannels, out + end * kChannels, Sample{0});
-        };
-        const auto copy = [&](int32_t begin, int32_t end) {
-            WarpRow at = row.from(begin - block.left);
-            for (int32_t x = begin; x < end; ++x, at.x += at.dx, at.y += at.dy) {
-                const Spot spot(src, 0, at.x, at.y);
-                const auto* pixel = reinterpret_cast<const Sample*>(spot.row) + spot.column * kChannels;
-                for (int32_t c = 0; c < kChannels; ++c) out[x * kChannels + c] = pixel[c];
+    const auto fill = [&](int32_t begin, int32_t end) {
+        if (flags.fillOutside) std::fill(out + begin * kChannels, out + end * kChannels, Sample{0});
+    };
+    const auto copy = [&](int32_t begin, int32_t end) {
+        WarpRow at = row.from(begin - block.left);
+        for (int32_t x = begin; x < end; ++x, at.x += at.dx, at.y += at.dy) {
+            const Spot spot(src, 0, at.x, at.y);
+            const auto* pixel = reinterpret_cast<const Sample*>(spot.row) + spot.column * kChannels;
+            for (int32_t c = 0; c < kChannels; ++c) out[x * kChannels + c] = pixel[c];
+        }
+    };
+    const auto interpolate = [&](int32_t begin, int32_t end) {
+        WarpRow at = row.from(begin - block.left);
+        for (int32_t x = begin; x < end; ++x, at.x += at.dx, at.y += at.dy) {
+            const Spot spot(src, 0, at.x, at.y);
+            const auto* p0 = reinterpret_cast<const Sample*>(spot.row) + spot.column * kChannels;
+            const auto* p1 = reinterpret_cast<const Sample*>(spot.below) + spot.column * kChannels;
+            const Wide fx = spot.fx, fy = spot.fy;
+            for (int32_t c = 0; c < kChannels; ++c) {
+                const Wide top = (p0[c] * (32768 - fx) + p0[c + kChannels] * fx) >> 15;
+                const Wide bottom = (p1[c] * (32768 - fx) + p1[c + kChannels] * fx) >> 15;
+                out[x * kChannels + c] = static_cast<Sample>((top * (32768 - fy) + bottom * fy) >> 15);
             }
-        };
-        const auto interpolate = [&](int32_t begin, int32_t end) {
-            WarpRow at = row.from(begin - block.left);
-            for (int32_t x = begin; x < end; ++x, at.x += at.dx, at.y += at.dy) {
-                const Spot spot(src, 0, at.x, at.y);
-                const auto* p0 = reinterpret_cast<const Sample*>(spot.row) + spot.column * kChannels;
-                const auto* p1 = reinterpret_cast<const Sample*>(spot.below) + spot.column * kChannels;
-                const Wide fx = spot.fx, fy = spot.fy;
-                for (int32_t c = 0; c < kChannels; ++c) {
-                    const Wide top = (p0[c] * (32768 - fx) + p0[c + kChannels] * fx) >> 15;
-                    const Wide bottom = (p1[c] * (32768 - fx) + p1[c + kChannels] * fx) >> 15;
-                    out[x * kChannels + c] = static_cast<Sample>((top * (32768 - fy) + bottom * fy) >> 15);
-                }
-            }
-        };
+        }
+    };
 
-        fill(block.left, regions.begin);
-        copy(regions.begin, regions.linearBegin);
-        flags.bilinear ? interpolate(regions.linearBegin, regions.linearEnd)
-                       : copy(regions.linearBegin, regions.linearEnd);
-        copy(regions.linearEnd, regions.end);
-        fill(regions.end, block.right);
-    });
+    fill(block.left, regions.begin);
+    copy(regions.begin, regions.linearBegin);
+    flags.bilinear ? interpolate(regions.linearBegin, regions.linearEnd)
+                   : copy(regions.linearBegin, regions.linearEnd);
+    copy(regions.linearEnd, regions.end);
+    fill(regions.end, block.right);
 }
 
 // One byte between four neighbours with 15-bit weights; `across` is the distance to the right one.
@@ -91,13 +72,18 @@ uint8_t fineSample(const Spot& spot, int32_t at, int32_t across) {
     return static_cast<uint8_t>(((32768 - spot.fy) * (top >> 10) + spot.fy * (bottom >> 10)) >> 20);
 }
 
-// The same with 7-bit weights.
-uint8_t coarseSample(const Spot& spot) {
-    const uint8_t *p0 = spot.row + spot.column, *p1 = spot.below + spot.column;
-    const int32_t wx = spot.fx >> 8, wy = spot.fy >> 8;
-    const int32_t top = p0[0] * (128 - wx) + p0[1] * wx;
-    const int32_t bottom = p1[0] * (128 - wx) + p1[1] * wx;
-    return static_cast<uint8_t>(((128 - wy) * top + wy * bottom + 8192) >> 14);
+// Eight pixels of any rows with 7-bit weights, from the first one's place on.
+void coarseSamples(uint8_t* __restrict out, const Spot& spot, const WarpRow& row) {
+    const ptrdiff_t pitch = spot.below - spot.row;
+    const auto dx = static_cast<int32_t>(row.dx), dy = static_cast<int32_t>(row.dy);
+    for (int32_t j = 0; j < 8; ++j) {
+        const int32_t x = spot.fx + j * dx, y = spot.fy + j * dy;
+        const int32_t wx = x >> 8 & 127, wy = y >> 8 & 127;
+        const uint8_t *p0 = spot.row + (y >> 15) * pitch + spot.column + (x >> 15), *p1 = p0 + pitch;
+        const int32_t top = p0[0] * (128 - wx) + p0[1] * wx;
+        const int32_t bottom = p1[0] * (128 - wx) + p1[1] * wx;
+        out[j] = static_cast<uint8_t>(((128 - wy) * top + wy * bottom + 8192) >> 14);
+    }
 }
 
 // The runs of plane 0 of an 8-bit block. Eight pixels that lie between the same two source rows form a group,
@@ -140,9 +126,7 @@ class LumaRun {
                 const WarpRow at = row_.from(x - left_);
                 warp::sampleGroup<1, 0>(out_ + x, source_, {at.x, at.y}, steps_);
             },
-            [&](int32_t x) {
-                for (int32_t j = 0; j < 8; ++j) out_[x + j] = coarseSample(spotAt(x + j));
-            },
+            [&](int32_t x) { coarseSamples(out_ + x, spotAt(x), row_); },
             [&](int32_t x) {
                 for (; x < end; ++x) {
                     const Spot spot = spotAt(x);
@@ -179,7 +163,8 @@ class LumaRun {
 };
 
 void warpLumaRow(uint8_t* out, const WarpBlock& block, const Image* src, const WarpRow& row,
-                 WarpRegions regions, WarpFlags flags) {
+                 WarpFlags flags) {
+    WarpRegions regions = findRegions(row, lumaLimits(src), block);
     const LumaRun run(out, src, row, block.left);
     if (flags.edgeAsOutside) {
         regions.begin = flags.bilinear ? regions.linearBegin : block.right;
@@ -238,13 +223,13 @@ void interpolatePairs(uint8_t* out, const Image* src, WarpRow at, int32_t begin,
     }
 }
 
-void warpChromaRow(uint8_t* out, const WarpBlock& block, const Image* src, const WarpRow& row, bool isWhole,
+void warpChromaRow(uint8_t* out, const WarpBlock& block, const Image* src, const WarpRow& row,
                    WarpFlags flags) {
     // A pair belongs to the block of its first column.
     const int32_t left = alignUp(block.left, 2), right = alignUp(block.right, 2);
     WarpRegions regions = {left, left, right, right};
-    if (!isWhole) {
-        const WarpRegions exact = findRegions(row, chromaLimits(src), block.left, block.right);
+    if (!block.liesWellInside) {
+        const WarpRegions exact = findRegions(row, chromaLimits(src), block);
         regions.begin = alignUp(exact.begin, 2);
         regions.linearBegin = alignUp(exact.linearBegin, 2);
         regions.end = std::max(exact.end & ~1, regions.begin);
@@ -269,7 +254,7 @@ void warpChromaRow(uint8_t* out, const WarpBlock& block, const Image* src, const
         std::fill(out + regions.end, out + right, uint8_t{128});
     }
     copy(regions.begin, regions.linearBegin);
-    if (flags.bilinearChroma && (flags.bilinear || !isWhole)) {
+    if (flags.bilinearChroma && (flags.bilinear || !block.liesWellInside)) {
         interpolatePairs(out, src, positionOf(regions.linearBegin), regions.linearBegin, regions.linearEnd);
     } else {
         copy(regions.linearBegin, regions.linearEnd);
@@ -279,31 +264,25 @@ void warpChromaRow(uint8_t* out, const WarpBlock& block, const Image* src, const
 
 }  // namespace
 
-void warpBlock8(const Image* dst, const WarpBlock& block, const Image* src, const WarpQuad& quad,
-                WarpFlags flags) {
-    forEachRow(src, block, quad, [&](int32_t y, const WarpRow& row, bool isWhole) {
-        const WarpRegions regions =
-            isWhole ? wholeRow(block) : findRegions(row, lumaLimits(src), block.left, block.right);
-        warpLumaRow(rowOf(dst, y), block, src, row, regions, flags);
-        if (y % 2 == 0 && isSemiplanar420(dst->format)) {
-            warpChromaRow(rowOf(dst, y / 2, 1), block, src, row, isWhole, flags);
-        }
-    });
+void warpRow8(const Image* dst, const Image* src, const WarpBlock& block, int32_t y, WarpFlags flags) {
+    const WarpRow row = block.row(y);
+    if (row.dx < 1) return;
+    warpLumaRow(rowOf(dst, y), block, src, row, flags);
+    if (y % 2 == 0 && isSemiplanar420(dst->format)) {
+        warpChromaRow(rowOf(dst, y / 2, 1), block, src, row, flags);
+    }
 }
 
-void warpBlock8888(const Image* dst, const WarpBlock& block, const Image* src, const WarpQuad& quad,
-                   WarpFlags flags) {
-    warpSamples<uint8_t, 4, int32_t>(dst, block, src, quad, flags);
+void warpRow8888(const Image* dst, const Image* src, const WarpBlock& block, int32_t y, WarpFlags flags) {
+    warpSamples<uint8_t, 4, int32_t>(dst, src, block, y, flags);
 }
 
-void warpBlockInt32(const Image* dst, const WarpBlock& block, const Image* src, const WarpQuad& quad,
-                    WarpFlags flags) {
-    warpSamples<int32_t, 1, int64_t>(dst, block, src, quad, flags);
+void warpRowInt32(const Image* dst, const Image* src, const WarpBlock& block, int32_t y, WarpFlags flags) {
+    warpSamples<int32_t, 1, int64_t>(dst, src, block, y, flags);
 }
 
-void warpBlockUint16(const Image* dst, const WarpBlock& block, const Image* src, const WarpQuad& quad,
-                     WarpFlags flags) {
-    warpSamples<uint16_t, 1, uint32_t>(dst, block, src, quad, flags);
+void warpRowUint16(const Image* dst, const Image* src, const WarpBlock& block, int32_t y, WarpFlags flags) {
+    warpSamples<uint16_t, 1, uint32_t>(dst, src, block, y, flags);
 }
 
 }  // namespace KAV_ENGINE
