@@ -372,7 +372,7 @@ Status JpegEncFunc_Rgb565toImageYuv422_NEON(uint8_t* luma, uint8_t* cb, uint8_t*
 #undef KAV_FOR_AREAS
 #undef KAV_CONVERTER
 
-JpegEncInput encoderInput(ImageFormat format) {
+JpegEncInput* encoderInput(ImageFormat format) {
     if (format == kRgb565) return JpegEncFunc_fromImageRgb565;
     if (format == kRgb888 || format == kBgr888) return JpegEncFunc_fromImageRgb888;
     if (Image_isUint8888(format)) return JpegEncFunc_fromImageUint8888;

@@ -182,7 +182,7 @@ TEST(JpegRovelDecode, EndsInAStatusOnDamage) {
         kavori_JpegRovel_setOutputImage(codec, &image);
         const int32_t started = kavori_JpegRovel_start(codec);
         const int32_t processed = kavori_JpegRovel_process(codec);
-        if (started != 0) EXPECT_LT(processed, 0) << "a failed header cannot be processed";
+        EXPECT_EQ(started == 0, processed == 0) << "a failed header cannot be processed";
         EXPECT_EQ(0, kavori_JpegRovel_stop(codec));
         return started;
     };
