@@ -131,7 +131,6 @@ Status prepareSegment(const JpegRovelContext* context, JpegRovelDecodeTask* task
     Status status = openInput(context, &task->input);
     if (status == kOk) status = JpegDec_makeJpegDecClone(&task->clone, &context->decoder, task->input.stream);
     if (status != kOk) closeInput(&task->input);
-    task->clone.ditherSeeds = task->ditherSeeds;
     task->decoder = &task->clone;
     return status;
 }
@@ -151,7 +150,6 @@ Status decodeSegments(JpegRovelContext* context, const Placement& placement, con
         task->firstRow = count * plan.rowsPerTask;
         task->endRow = std::min(task->firstRow + plan.rowsPerTask, context->decoder.mcuRows);
         task->position = positions[count * plan.segmentsPerTask];
-        std::copy_n(context->ditherSeeds, 4, task->ditherSeeds);
         if (count > 0 && prepareSegment(context, task) != kOk) break;
     }
     tasks[count - 1].endRow = context->decoder.mcuRows;  // also what further tasks would have done

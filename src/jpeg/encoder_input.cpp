@@ -160,9 +160,11 @@ struct Squares {
 
 void averageSquares(int16_t* __restrict out, const int16_t* __restrict above, const int16_t* __restrict below,
                     int32_t rounding) {
+    uint16_t columns[16];
+    for (int32_t i = 0; i < 16; ++i) columns[i] = static_cast<uint16_t>(above[i] + below[i]);
     for (int32_t i = 0; i < 8; ++i) {
-        const int32_t sum = above[2 * i] + above[2 * i + 1] + below[2 * i] + below[2 * i + 1];
-        out[i] = static_cast<int16_t>((sum + rounding) >> 2);
+        const auto sum = static_cast<uint16_t>(columns[2 * i] + columns[2 * i + 1] + rounding);
+        out[i] = static_cast<int16_t>(sum >> 2);
     }
 }
 
