@@ -16,8 +16,7 @@ constexpr PelKernelDesc kEncodeKernel = {
 constexpr PelKernelDesc kDecodeKernel = {
     JpegRovel_decodeKernelLoop, {.item = runItemInline<JpegRovel_decodeKernelTask>}, kPelPerItem};
 
-// -----------------------------------------------------------------------------------------------------
-// encode
+// ---------------------------------------------------------------------------------------------- encode
 
 // Strip 0 goes straight to the output, the others to streams of their own.
 Status prepareStrips(JpegRovelContext* context, JpegRovelEncodeTask* tasks) {
@@ -100,8 +99,7 @@ Status encode(JpegRovelContext* context) {
     return status | finishOutput(context);
 }
 
-// -----------------------------------------------------------------------------------------------------
-// decode
+// ---------------------------------------------------------------------------------------------- decode
 
 // How the MCU rows are spread over tasks; no tasks when the picture must be decoded in one go.
 struct SegmentPlan {
@@ -285,9 +283,9 @@ int32_t kavori_JpegRovel_process(kavori_JpegRovel* codec) {
                function & kEncodesOrThumbnail) {
         call->state = kEncoding;
         status = encode(call.context());
-        const bool wantsThumbnail = call->thumbnailState == ThumbnailState::requested;
-        if (status == kOk || !wantsThumbnail)
-            call->state = kEncoded;  // a failed thumbnail can be tried again
+        // A thumbnail that failed can be tried again.
+        const bool thumbnailFailed = status != kOk && call->thumbnailState == ThumbnailState::requested;
+        if (!thumbnailFailed) call->state = kEncoded;
     }
     return status;
 }

@@ -64,8 +64,7 @@ void spreadPairs(uint8_t* out, const uint8_t* chroma, int32_t columns, int32_t s
     }
 }
 
-// ---------------------------------------------------------------------------------------------- RGB and
-// 4:4:4
+// --------------------------------------------------------------------------------------- RGB and 4:4:4
 
 // Three channels of up to 16 neighbouring pixels. Loops run over all 16, which makes them vector code; what
 // lies beyond the valid pixels is not used.
@@ -234,7 +233,7 @@ void fillWhole565(uint8_t* luma, uint8_t* cb, uint8_t* cr, const Image* image, i
     }
 }
 
-// -------------------------------------------------------------------------------------- YUV 4:2:0 and 4:2:2
+// --------------------------------------------------------------------------------- YUV 4:2:0 and 4:2:2
 
 // Copies every kStep-th byte, one for each pair of pixels.
 template <int32_t kStep>
