@@ -1,3 +1,4 @@
+// The instance, its settings, and the calls that open and close a run.
 #include <algorithm>
 #include <cstring>
 
