@@ -177,8 +177,12 @@ Status buildPyramid(SoftGyro* gyro, Image* pyramid) {
         status |= SoftGyroUtil_shrink2ForMvecDetect(&pyramid[l], &pyramid[l - 1], gyro->executor);
     }
     if (gyro->patchTracking) mapBrightness(coarsest, gyro->brightnessTable);
-    if (gyro->bandPassCoarsest) return gyro->levels > 1 ? status | bandPass(coarsest, coarsest - 1) : status;
-    return gyro->preSearch ? status | ImageUint8_calcLocalY(coarsest, coarsest) : status;
+    if (gyro->bandPassCoarsest) {
+        if (gyro->levels > 1) status |= bandPass(coarsest, &pyramid[gyro->levels - 2]);
+    } else if (gyro->preSearch) {
+        status |= ImageUint8_calcLocalY(coarsest, coarsest);
+    }
+    return status;
 }
 
 // An image of another size than the gyro's frames is shrunk to the same level 0.
@@ -215,9 +219,9 @@ Status detectPoints(SoftGyro* gyro, const Image* base) {
     Status status = construct_FeatPntList(&points, gyro->pointsPerLevel, gyro->heap);
     if (status != kOk) return status;
     const int32_t coarsest = gyro->levels - 1;
-    const bool skipsCoarsest = gyro->bandPassCoarsest && gyro->preSearch;
-    for (int32_t l = 0; l < gyro->levels - skipsCoarsest; ++l) {
+    for (int32_t l = 0; l < gyro->levels; ++l) {
         const Image* level = &gyro->basePyramid[l];
+        if (level->format != kUint8) continue;  // a band-pass level serves the shift search only
         status |= SoftGyroFeatPntList_calc(&points, level, gyro->pointsPerLevel, kDetectorWindow, 0,
                                            kDetectorScale, kDetectorType, gyro->executor);
         if (l != coarsest && points.count < kFewestBasePoints) gyro->failureBits |= kGyroUnreliable;
@@ -457,7 +461,7 @@ Status destruct_SoftGyro(SoftGyro* gyro) {
 }
 
 Status SoftGyro_init(SoftGyro* gyro, int32_t w, int32_t h) {
-    if (!gyro) return kInvalidArgument;
+    if (!gyro || w < 1 || h < 1) return kInvalidArgument;
     SoftGyro_memClear(gyro);
     gyro->width = w;
     gyro->height = h;
