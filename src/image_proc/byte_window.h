@@ -1,5 +1,5 @@
 // Eight results at a time, each mixed from neighbours that it finds somewhere in a window of two rows of
-// sixteen bytes. Compilers do not make these lookups from plain loops.
+// sixteen bytes. Compilers do not make these lookups from plain loops. The low byte of a number comes first.
 #pragma once
 
 #include <cstddef>

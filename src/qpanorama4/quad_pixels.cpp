@@ -36,7 +36,8 @@ struct ScaledMap {
 
 // The same path with positions in Q15 instead of Q12.
 LinePath finePath(const LinePath& path) {
-    return {path.x * 8, path.y * 8, path.dx * 8, path.dy * 8};
+    const auto fine = [](int32_t value) { return advance(0, value, 8); };
+    return {fine(path.x), fine(path.y), fine(path.dx), fine(path.dy)};
 }
 
 struct Blend {
