@@ -6,6 +6,17 @@
 #include "core/numbers.h"
 #include "core/spin.h"
 
+#if defined(__SANITIZE_ADDRESS__)
+#define KAV_ASAN 1
+#elif defined(__has_feature)
+#if __has_feature(address_sanitizer)
+#define KAV_ASAN 1
+#endif
+#endif
+#ifdef KAV_ASAN
+#include <sanitizer/asan_interface.h>
+#endif
+
 namespace KAV_ENGINE {
 namespace {
 
@@ -81,6 +92,15 @@ Header* freeBlockAt(Heap2* heap, uint32_t offset) {
     return block;
 }
 
+// Lets the address sanitizer report every access to a payload behind its first `size` bytes.
+void limitPayload([[maybe_unused]] Header* block, [[maybe_unused]] uint32_t size) {
+#ifdef KAV_ASAN
+    auto* payload = reinterpret_cast<uint8_t*>(block + 1);
+    __asan_unpoison_memory_region(payload, size);
+    __asan_poison_memory_region(payload + size, sizeOf(block) - sizeof(Header) - size);
+#endif
+}
+
 void setSize(Header* block, uint32_t size, uint32_t inUse) {
     block->own = size | inUse;
     behind(block)->previous = size | inUse;
@@ -88,6 +108,7 @@ void setSize(Header* block, uint32_t size, uint32_t inUse) {
 
 void addFree(Heap2* heap, Header* block, uint32_t size) {
     setSize(block, size, 0);
+    limitPayload(block, sizeof(HeapLinks));
     const uint32_t offset = payloadOffset(heap, block);
     *linksAt(heap, offset) = {heap->freeList.next, kListEnd};
     linksAt(heap, heap->freeList.next)->prev = offset;
@@ -147,6 +168,11 @@ Status construct_Heap2(Heap2* heap, void* buffer, uint32_t size) {
 Status destruct_Heap2(Heap2* heap) {
     HeapGuard guard(heap);
     const bool leaks = walk(heap);
+    if (heap->first) {  // the buffer goes back whole
+        auto* block = reinterpret_cast<Header*>(heap->first);
+        setSize(block, extentOf(heap), 0);
+        limitPayload(block, extentOf(heap) - sizeof(Header));
+    }
     heap->first = heap->end = nullptr;
     heap->freeList = {};
     heap->usedSize = heap->maxUsedSize = 0;
@@ -165,10 +191,12 @@ void* Heap2_malloc(Heap2* heap, uint32_t size) {
         if (available < wanted) continue;
 
         removeFree(heap, block);
+        limitPayload(block, available - sizeof(Header));
         const auto rest = static_cast<uint32_t>(available - wanted);
         const uint32_t taken = rest >= kHeapMinBlock ? available - rest : available;
         setSize(block, taken, kInUse);
         if (taken < available) addFree(heap, behind(block), rest);
+        limitPayload(block, size);
         heap->usedSize += taken;
         heap->maxUsedSize = std::max(heap->maxUsedSize, heap->usedSize);
         return block + 1;

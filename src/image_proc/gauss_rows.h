@@ -36,11 +36,6 @@ constexpr uint16_t truncatedTerm(Pair<Sample> pair, uint16_t tap) {
     }
 }
 
-// a * b in Q15, rounded. The form is the one that compilers turn into a single 16-bit instruction.
-constexpr int16_t roundedProduct(int16_t a, int16_t b) {
-    return static_cast<int16_t>(((int32_t{a} * b >> 14) + 1) >> 1);
-}
-
 template <class Sample>
 constexpr int32_t kRowShift = sizeof(Sample) == 1 ? 10 : 15;
 
@@ -106,11 +101,10 @@ void gaussColumn(uint8_t* __restrict out, const uint16_t* const* rows, int32_t c
     const int16_t rest = static_cast<int16_t>(32768 - taps.at[0]);
     int32_t x = 0;
     for (; x < (count & ~7); ++x) {
-        const int16_t sum =
-            static_cast<int16_t>(r3[x] + gauss::roundedProduct(static_cast<int16_t>(-r3[x]), rest) +
-                                 gauss::roundedProduct(static_cast<int16_t>(r2[x] + r4[x]), t1) +
-                                 gauss::roundedProduct(static_cast<int16_t>(r1[x] + r5[x]), t2) +
-                                 gauss::roundedProduct(static_cast<int16_t>(r0[x] + r6[x]), t3));
+        const int16_t sum = static_cast<int16_t>(r3[x] + roundedProduct(static_cast<int16_t>(-r3[x]), rest) +
+                                                 roundedProduct(static_cast<int16_t>(r2[x] + r4[x]), t1) +
+                                                 roundedProduct(static_cast<int16_t>(r1[x] + r5[x]), t2) +
+                                                 roundedProduct(static_cast<int16_t>(r0[x] + r6[x]), t3));
         out[x] = toByte((sum + 16) >> 5);
     }
     for (; x < count; ++x) {

@@ -7,6 +7,7 @@
 #include <cstring>
 
 #include "core/numbers.h"
+#include "image_proc/byte_window.h"
 
 namespace KAV_ENGINE {
 
@@ -63,7 +64,7 @@ struct Bytes {
     static constexpr int32_t kChannels = kCount;
     static constexpr bool kGroups = kCount == 1;
 
-    static Line edge(Sample a) { return a; }
+    static constexpr Line edge(Sample a) { return a; }
     static Line along(Sample a, Sample b, int32_t weight) { return static_cast<Line>(mixQ15(a, b, weight)); }
     static int32_t groupedColumns(int32_t width) { return kCount == 1 ? width & ~7 : 0; }
     static Sample acrossGrouped(Line a, Line b, int32_t weight) {
@@ -80,14 +81,18 @@ struct BytePairs {
     static constexpr int32_t kChannels = 2;
     static constexpr bool kGroups = false;
 
-    static Line edge(Sample a) { return static_cast<Line>(a * 32); }
+    static constexpr Line edge(Sample a) { return static_cast<Line>(a * 32); }
     static Line along(Sample a, Sample b, int32_t weight) {
         return static_cast<Line>((a * (32768 - weight) + b * weight + 512) >> 10);
     }
     static int32_t groupedColumns(int32_t width) { return width & ~3; }
     static Sample acrossGrouped(Line a, Line b, int32_t weight) {
-        const int32_t w = (weight + 2) >> 1;
-        return static_cast<Sample>(std::min(((a * (16384 - w) >> 15) + (b * w >> 15) + 8) >> 4, 255));
+        const auto w = static_cast<uint16_t>((weight + 2) >> 1);
+        const auto part = [](Line line, uint16_t factor) {  // line * factor >> 15, within 16 bits
+            return static_cast<uint16_t>(uint32_t{static_cast<uint16_t>(2 * line)} * factor >> 16);
+        };
+        const auto sum = static_cast<uint16_t>(part(a, static_cast<uint16_t>(16384 - w)) + part(b, w) + 8);
+        return static_cast<Sample>(std::min<uint16_t>(sum >> 4, 255));
     }
     static Sample across(Line a, Line b, int32_t weight) {
         return static_cast<Sample>((a * (32768 - weight) + b * weight + 524288) >> 20);
@@ -133,11 +138,68 @@ struct Floats {
     }
 };
 
+namespace resampling {
+
+// Groups of eight with 7-bit weights: positions are rounded to 1/128 pixel from the first column of the
+// group.
+template <class Sample>
+void mixGroup(Sample* line, const Sample* row, uint32_t position, uint32_t step) {
+    const Sample* first = row + (position >> 15);
+    for (uint32_t j = 0; j < 8; ++j) {
+        const uint32_t lane = ((position & 32767) >> 8) + ((j * step + 128) >> 8), weight = lane & 127;
+        const Sample* at = first + (lane >> 7);
+        line[j] = static_cast<Sample>((at[0] * (128 - weight) + at[1] * weight + 64) >> 7);
+    }
+}
+
+// The same where sixteen bytes can be read.
+inline void mixGroupInWindow(uint8_t* line, const uint8_t* row, uint32_t position, Words8 steps) {
+    const Words8 lanes = steps + static_cast<uint16_t>((position & 32767) >> 8), weights = lanes & 127;
+    const auto pairs =
+        reinterpret_cast<Words8>(lookUp(loadBytes(row + (position >> 15)), pairIndices<1>(lanes)));
+    storeBytes(line, ((pairs & 255) * (128 - weights) + (pairs >> 8) * weights + 64) >> 7);
+}
+
+// Columns from `x` on, eight bytes at a time, while windows of sixteen bytes hold their neighbours; returns
+// the first column that is left. The values are those of Layout::along.
+template <class Layout>
+int32_t mixInWindows(typename Layout::Line* line, const uint8_t* row, const Stretch& stretch, int32_t x) {
+    constexpr int32_t kChannels = Layout::kChannels, kColumns = 8 / kChannels;
+    constexpr auto kScale = static_cast<uint16_t>(Layout::edge(1));
+    if (stretch.step > 65536) return x;
+    const auto step = static_cast<uint32_t>(stretch.step);
+    const Unsigned4 low = (kChannels == 1 ? Unsigned4{0, 1, 2, 3} : Unsigned4{0, 0, 1, 1}) * step;
+    const Unsigned4 high = low + 4 / kChannels * step;
+    auto position = static_cast<uint32_t>(stretch.offset + int64_t{stretch.step} * x);
+    for (; x + kColumns <= stretch.right; x += kColumns, position += kColumns * step) {
+        const auto column = static_cast<int32_t>(position >> 15);
+        if ((stretch.from - column) * kChannels < 16) break;
+        const Unsigned4 first = low + (position & 32767), second = high + (position & 32767);
+        const Words8 weights =
+            lowWords(reinterpret_cast<Longs4>(first), reinterpret_cast<Longs4>(second)) & 32767;
+        const Words8 columns =
+            lowWords(reinterpret_cast<Longs4>(first >> 15), reinterpret_cast<Longs4>(second >> 15));
+        const auto pairs = reinterpret_cast<Words8>(
+            lookUp(loadBytes(row + column * kChannels), pairIndices<kChannels>(columns << 7)));
+        const Words8 left = (pairs & 255) * kScale, right = (pairs >> 8) * kScale;
+        const Words8 mixed = left + roundedProducts(right - left, weights);
+        if constexpr (sizeof(*line) == 1) {
+            storeBytes(line + x, mixed);
+        } else {
+            std::memcpy(line + x * kChannels, &mixed, sizeof mixed);
+        }
+    }
+    return x;
+}
+
+}  // namespace resampling
+
 // Resamples a row of `stretch.from` pixels into a line of `stretch.to`.
 template <class Layout>
 void stretchRow(typename Layout::Line* __restrict line, const typename Layout::Sample* __restrict row,
                 const Stretch& stretch) {
     constexpr int32_t kChannels = Layout::kChannels;
+    constexpr bool isBytes = sizeof(typename Layout::Sample) == 1;
     const auto fill = [&](int32_t begin, int32_t end, int32_t column) {
         for (int32_t x = begin; x < end; ++x) {
             for (int32_t c = 0; c < kChannels; ++c) {
@@ -145,26 +207,27 @@ void stretchRow(typename Layout::Line* __restrict line, const typename Layout::S
             }
         }
     };
-    fill(0, stretch.left, 0);
-
-    int32_t x = stretch.left;
-    auto position = static_cast<uint32_t>(stretch.offset + int64_t{stretch.step} * x);
     const auto step = static_cast<uint32_t>(stretch.step);
+    const auto positionOf = [&](int32_t x) {
+        return static_cast<uint32_t>(stretch.offset + int64_t{stretch.step} * x);
+    };
+
+    fill(0, stretch.left, 0);
+    int32_t x = stretch.left;
     if constexpr (Layout::kGroups) {
-        uint16_t lanes[8];  // in 1/128 pixel from the first column of a group
-        for (int32_t j = 0; j < 8; ++j) lanes[j] = static_cast<uint16_t>((j * step + 128) >> 8);
-        for (; x < stretch.groups; x += 8, position += 8 * step) {
-            const typename Layout::Sample* first = row + (position >> 15);
-            for (int32_t j = 0; j < 8; ++j) {
-                const uint32_t lane = ((position & 32767) >> 8) + lanes[j];
-                const uint32_t weight = lane & 127;
-                const typename Layout::Sample* at = first + (lane >> 7);
-                line[x + j] =
-                    static_cast<typename Layout::Line>((at[0] * (128 - weight) + at[1] * weight + 64) >> 7);
+        const Words8 steps = PixelSteps<1>(stretch.step).from(128);
+        for (uint32_t position = positionOf(x); x < stretch.groups; x += 8, position += 8 * step) {
+            if constexpr (isBytes) {
+                if (static_cast<int32_t>(position >> 15) + 16 <= stretch.from) {
+                    resampling::mixGroupInWindow(line + x, row, position, steps);
+                    continue;
+                }
             }
+            resampling::mixGroup(line + x, row, position, step);
         }
     }
-    for (; x < stretch.right; ++x, position += step) {
+    if constexpr (isBytes && kChannels <= 2) x = resampling::mixInWindows<Layout>(line, row, stretch, x);
+    for (uint32_t position = positionOf(x); x < stretch.right; ++x, position += step) {
         const typename Layout::Sample* at = row + (position >> 15) * kChannels;
         const auto weight = static_cast<int32_t>(position & 32767);
         for (int32_t c = 0; c < kChannels; ++c) {

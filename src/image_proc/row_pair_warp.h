@@ -41,8 +41,8 @@ struct WarpPoint {
 
 namespace warp {
 
-// One byte between four neighbours, `across` bytes apart along the row, with 15-bit weights, truncated unless half
-// a unit (1 << 19) is given as rounding.
+// One byte between four neighbours, `across` bytes apart along the row, with 15-bit weights, truncated unless
+// half a unit (1 << 19) is given as rounding.
 template <int32_t kRounding = 0>
 uint8_t fineSample(const uint8_t* at, int32_t across, ptrdiff_t pitch, WarpPoint point) {
     const auto fx = static_cast<int32_t>(point.x & 32767), fy = static_cast<int32_t>(point.y & 32767);
@@ -69,9 +69,11 @@ struct GroupSteps {
           y(PixelSteps<kChannels>(static_cast<int32_t>(step.y)).from(128)) {}
 };
 
-// Eight bytes, of eight pixels or four pairs, from the first one's neighbours on; all lie between the same two rows.
+// Eight bytes, of eight pixels or four pairs, from the first one's neighbours on; all lie between the same
+// two rows.
 template <int kChannels>
-inline void sampleGroup(uint8_t* out, const WarpSource& source, WarpPoint point, const GroupSteps<kChannels>& steps) {
+inline void sampleGroup(uint8_t* out, const WarpSource& source, WarpPoint point,
+                        const GroupSteps<kChannels>& steps) {
     const auto column = static_cast<int32_t>(point.x >> 15), row = static_cast<int32_t>(point.y >> 15);
     const uint8_t* top = source.plane + row * source.pitch + column * kChannels;
     const uint8_t* bottom = top + source.pitch;

@@ -85,7 +85,7 @@ Words8 mixNeighbours(const LumaGroup& at) {
 }
 
 template <Zero zero>
-void sampleLuma(uint8_t* line, int32_t length, const Image* src, const LinePath& path) {
+void sampleLine(uint8_t* line, int32_t length, const Image* src, const LinePath& path) {
     if (length <= 0) return;
     const NeighbourFinder finder(src, path);
     LinePath at = path;
@@ -155,7 +155,7 @@ void blendLumaSpan(uint8_t* line, Span span, const Image* src, const LinePath& p
     uint8_t samples[kChunk];
     for (int32_t done = span.begin; done < span.end; done += kChunk) {
         const int32_t count = std::min(kChunk, span.end - done);
-        sampleLuma<Zero::kKeep>(samples, count, src, path.from(done));
+        sampleLine<Zero::kKeep>(samples, count, src, path.from(done));
         for (int32_t i = 0; i < count; ++i)
             line[done + i] = blendLuma(line[done + i], samples[i], ramp.at(done + i) >> 8);
     }
@@ -183,9 +183,13 @@ int32_t pairsOf(int32_t length) {
 
 }  // namespace
 
+void sampleLuma(uint8_t* line, int32_t length, const Image* src, const LinePath& path) {
+    sampleLine<Zero::kKeep>(line, length, src, path);
+}
+
 Span renderLuma(uint8_t* line, int32_t length, const Image* src, const LinePath& path) {
     const Span span = spanInside(path, length, src->width - 1, src->height - 1);
-    sampleLuma<Zero::kLiftUnlessEmpty>(line + span.begin, span.length(), src, path.from(span.begin));
+    sampleLine<Zero::kLiftUnlessEmpty>(line + span.begin, span.length(), src, path.from(span.begin));
     return span;
 }
 
@@ -212,10 +216,10 @@ Status QP4R_render_line_uint8_nocare(uint8_t* line, int32_t length, const Image*
             sampleGroup<1>(line + n, src, at);
             for (int32_t i = n; i < n + 8; ++i) line[i] = std::max<uint8_t>(line[i], 1);
         } else {
-            sampleLuma<Zero::kLift>(line + n, 8, src, at);
+            sampleLine<Zero::kLift>(line + n, 8, src, at);
         }
     }
-    sampleLuma<Zero::kLift>(line + n, length - n, src, path.from(n));
+    sampleLine<Zero::kLift>(line + n, length - n, src, path.from(n));
     return kOk;
 }
 
