@@ -23,10 +23,12 @@ constexpr int32_t kRedOffset = -5880414;
 constexpr int32_t kGreenOffset = 4437574;
 constexpr int32_t kBlueOffset = -7432307;
 
-using Channel = int32_t[8];
+// Four pixels at a time.
+using Lanes = int32_t __attribute__((vector_size(16)));
 using Bytes = uint8_t __attribute__((vector_size(16)));
+using Seeds = uint32_t __attribute__((vector_size(16)));
 
-// How each format stores a pixel and a row of eight.
+// How each format stores one pixel, and four.
 struct Store565 {
     static constexpr int32_t kBytes = 2;
     static constexpr int32_t kRoom = 8;  // columns and rows that a whole block needs
@@ -36,10 +38,12 @@ struct Store565 {
         const uint16_t word = packRgb565(r, g, b);
         std::memcpy(out, &word, 2);
     }
-    void row(uint8_t* out, const Channel& r, const Channel& g, const Channel& b) const {
-        uint16_t words[8];
-        for (int32_t i = 0; i < 8; ++i) words[i] = packRgb565(r[i], g[i], b[i]);
-        std::memcpy(out, words, sizeof(words));
+    void four(uint8_t* out, Lanes r, Lanes g, Lanes b) const {
+        const Lanes words = r >> 3 << 11 | g >> 2 << 5 | b >> 3;
+        for (int32_t i = 0; i < 4; ++i) {
+            const uint16_t word = static_cast<uint16_t>(words[i]);
+            std::memcpy(out + 2 * i, &word, 2);
+        }
     }
 };
 
@@ -58,19 +62,17 @@ struct Store888 {
         out[g] = static_cast<uint8_t>(green);
         out[b] = static_cast<uint8_t>(blue);
     }
-    void row(uint8_t* out, const Channel& red, const Channel& green, const Channel& blue) const {
-        uint32_t words[8];
-        for (int32_t i = 0; i < 8; ++i) words[i] = red[i] << 8 * r | green[i] << 8 * g | blue[i] << 8 * b;
+    void four(uint8_t* out, Lanes red, Lanes green, Lanes blue) const {
+        const Lanes words = red << 8 * r | green << 8 * g | blue << 8 * b;
+        Bytes bytes;
+        std::memcpy(&bytes, &words, 16);
         // Drop the fourth byte of each word.
-        Bytes left, right;
-        std::memcpy(&left, words, 16);
-        std::memcpy(&right, words + 4, 16);
-        const Bytes first =
-            __builtin_shufflevector(left, right, 0, 1, 2, 4, 5, 6, 8, 9, 10, 12, 13, 14, 16, 17, 18, 20);
-        const Bytes rest =
-            __builtin_shufflevector(right, right, 5, 6, 8, 9, 10, 12, 13, 14, 0, 0, 0, 0, 0, 0, 0, 0);
-        std::memcpy(out, &first, 16);
-        std::memcpy(out + 16, &rest, 8);
+        bytes = __builtin_shufflevector(bytes, bytes, 0, 1, 2, 4, 5, 6, 8, 9, 10, 12, 13, 14, 0, 0, 0, 0);
+        const Lanes packed = reinterpret_cast<Lanes>(bytes);
+        for (int32_t i = 0; i < 3; ++i) {
+            const int32_t word = packed[i];
+            std::memcpy(out + 4 * i, &word, 4);
+        }
     }
 };
 
@@ -89,12 +91,27 @@ struct Store8888 {
         const uint32_t word = pack(red, green, blue);
         std::memcpy(out, &word, 4);
     }
-    void row(uint8_t* out, const Channel& red, const Channel& green, const Channel& blue) const {
-        uint32_t words[8];
-        for (int32_t i = 0; i < 8; ++i) words[i] = pack(red[i], green[i], blue[i]);
-        std::memcpy(out, words, sizeof(words));
+    void four(uint8_t* out, Lanes red, Lanes green, Lanes blue) const {
+        const Lanes words =
+            red << 8 * r | green << 8 * g | blue << 8 * b | static_cast<int32_t>(255u << 8 * a);
+        std::memcpy(out, &words, 16);
     }
 };
+
+// The samples beside four pixels, or those that each serve two of them.
+template <int32_t shiftX>
+Lanes samplesAt(const uint8_t* row, int32_t x) {
+    const uint8_t* s = row + (x >> shiftX);
+    return shiftX ? Lanes{s[0], s[0], s[1], s[1]} : Lanes{s[0], s[1], s[2], s[3]};
+}
+
+Lanes toSample(Lanes sum) {
+    constexpr Lanes kLeast = {0, 0, 0, 0};
+    constexpr Lanes kMost = {255, 255, 255, 255};
+    const Lanes value = sum >> 15;
+    const Lanes positive = value > kLeast ? value : kLeast;
+    return positive < kMost ? positive : kMost;
+}
 
 // Writes a block of 8 x 8 pixels. A chroma sample serves 1 << shiftX columns and 1 << shiftY rows. With
 // dither, four generators take turns over the columns and each channel gets the whole noise.
@@ -102,29 +119,34 @@ template <int32_t shiftX, int32_t shiftY, bool dither, class Store>
 Status convertBlock(Image* image, const uint8_t* luma, const uint8_t* cb, const uint8_t* cr, int32_t x,
                     int32_t y, const Store& store, const int32_t* curve, int32_t ditherScale = 0,
                     uint32_t* seeds = nullptr) {
+    Seeds generators = {};
+    if constexpr (dither) std::memcpy(&generators, seeds, sizeof(generators));
     uint8_t* out = rowOf(image, y) + x * Store::kBytes;
-    for (int32_t row = 0; row < 8; ++row) {
-        const uint8_t* u = cb + (row >> shiftY) * 8;
-        const uint8_t* v = cr + (row >> shiftY) * 8;
-        Channel light, red, green, blue;
-        for (int32_t i = 0; i < 8; ++i) light[i] = curve[luma[8 * row + i]];
-        if constexpr (dither) {
-            for (int32_t i = 0; i < 8; ++i)
-                light[i] += ditherScale * static_cast<int32_t>(nextNoise(seeds[i & 3]));
+    for (int32_t chromaRow = 0; chromaRow < 8 >> shiftY; ++chromaRow) {
+        Lanes toRed[2], toGreen[2], toBlue[2];
+        for (int32_t half = 0; half < 2; ++half) {
+            const Lanes u = samplesAt<shiftX>(cb + chromaRow * 8, 4 * half);
+            const Lanes v = samplesAt<shiftX>(cr + chromaRow * 8, 4 * half);
+            toRed[half] = kCrToRed * v + kRedOffset;
+            toGreen[half] = kGreenOffset - kCbToGreen * u - kCrToGreen * v;
+            toBlue[half] = kCbToBlue * u + kBlueOffset;
         }
-        for (int32_t i = 0; i < 8; ++i) {
-            const int32_t cbSample = u[i >> shiftX];
-            const int32_t crSample = v[i >> shiftX];
-            red[i] = light[i] + kCrToRed * crSample + kRedOffset;
-            green[i] = light[i] - kCbToGreen * cbSample - kCrToGreen * crSample + kGreenOffset;
-            blue[i] = light[i] + kCbToBlue * cbSample + kBlueOffset;
+        for (int32_t row = 0; row < 1 << shiftY; ++row) {
+            for (int32_t half = 0; half < 2; ++half) {
+                Lanes light = {curve[luma[0]], curve[luma[1]], curve[luma[2]], curve[luma[3]]};
+                if constexpr (dither) {
+                    const Seeds noise = generators >> 24;
+                    for (int32_t i = 0; i < 4; ++i) light[i] += static_cast<int32_t>(noise[i]) * ditherScale;
+                    generators = generators * 69069 + 1;
+                }
+                store.four(out + 4 * half * Store::kBytes, toSample(light + toRed[half]),
+                           toSample(light + toGreen[half]), toSample(light + toBlue[half]));
+                luma += 4;
+            }
+            out += image->pitch0;
         }
-        for (int32_t i = 0; i < 8; ++i) red[i] = std::clamp(red[i] >> 15, 0, 255);
-        for (int32_t i = 0; i < 8; ++i) green[i] = std::clamp(green[i] >> 15, 0, 255);
-        for (int32_t i = 0; i < 8; ++i) blue[i] = std::clamp(blue[i] >> 15, 0, 255);
-        store.row(out, red, green, blue);
-        out += image->pitch0;
     }
+    if constexpr (dither) std::memcpy(seeds, &generators, sizeof(generators));
     return kOk;
 }
 

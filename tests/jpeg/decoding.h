@@ -21,8 +21,7 @@ inline Bytes readFile(const std::string& path) {
 }
 
 inline Bytes testData(const std::string& name) {
-    const std::string here = __FILE__;
-    const Bytes bytes = readFile(here.substr(0, here.rfind("jpeg/")) + "data/" + name + ".jpg");
+    const Bytes bytes = readFile(KAVORI_TEST_DATA + name + ".jpg");
     EXPECT_FALSE(bytes.empty()) << name;
     return bytes;
 }
