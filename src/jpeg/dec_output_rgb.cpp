@@ -117,11 +117,12 @@ Lanes toSample(Lanes sum) {
 // dither, four generators take turns over the columns and each channel gets the whole noise.
 template <int32_t shiftX, int32_t shiftY, bool dither, class Store>
 Status convertBlock(Image* image, const uint8_t* luma, const uint8_t* cb, const uint8_t* cr, int32_t x,
-                    int32_t y, const Store& store, const int32_t* curve, int32_t ditherScale = 0,
+                    int32_t y, Store store, const int32_t* curve, int32_t ditherScale = 0,
                     uint32_t* seeds = nullptr) {
     Seeds generators = {};
     if constexpr (dither) std::memcpy(&generators, seeds, sizeof(generators));
     uint8_t* out = rowOf(image, y) + x * Store::kBytes;
+    const int32_t pitch = image->pitch0;
     for (int32_t chromaRow = 0; chromaRow < 8 >> shiftY; ++chromaRow) {
         Lanes toRed[2], toGreen[2], toBlue[2];
         for (int32_t half = 0; half < 2; ++half) {
@@ -143,7 +144,7 @@ Status convertBlock(Image* image, const uint8_t* luma, const uint8_t* cb, const 
                            toSample(light + toGreen[half]), toSample(light + toBlue[half]));
                 luma += 4;
             }
-            out += image->pitch0;
+            out += pitch;
         }
     }
     if constexpr (dither) std::memcpy(seeds, &generators, sizeof(generators));
@@ -192,7 +193,7 @@ class RgbWriter {
     void convertCell(const McuCell& cell) {
         constexpr auto kConverters = [] {
             using Convert = Status(Image*, const uint8_t*, const uint8_t*, const uint8_t*, int32_t, int32_t,
-                                   const Store&, const int32_t*, int32_t, uint32_t*);
+                                   Store, const int32_t*, int32_t, uint32_t*);
             struct {
                 Convert* bySampling[2][2];
             } table = {{{convertBlock<0, 0, dither, Store>, convertBlock<0, 1, dither, Store>},
