@@ -11,7 +11,7 @@ struct QPanorama4ImageQueueSlot;
 
 // Returns while workers still draw. One frame is drawn at a time: end the last one first. Without a canvas or
 // a sweep axis nothing is drawn.
-Status startDraw(QPanorama4ImageQueue* queue, QPanorama4ImageQueueSlot* slot);
+Status startDraw(QPanorama4ImageQueue* queue, const QPanorama4ImageQueueSlot* slot);
 
 // Waits until the frame stands in the canvas.
 Status finishDraw(QPanorama4ImageQueue* queue);

@@ -13,6 +13,7 @@
 namespace KAV_ENGINE {
 
 struct QPanorama4DrawNode;
+struct QPanorama4ImageQueue;
 
 struct QPanorama4ImageQueueSlot {
     Image frame;           // luma never 0

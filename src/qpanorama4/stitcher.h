@@ -35,7 +35,6 @@ struct QPanorama4Image {
     int32_t buildDeformMap;
     double seamsearchRatio;  // the part of the frame in which the seam is searched
     double deformScale;
-    int32_t halfOffset[4];
     double aspectRatioGain;
     int32_t calcseamPixnum;  // pixels that the seam search works on
     Image* canvas;
