@@ -8,6 +8,7 @@
 #include "core/env.h"
 #include "image/image.h"
 #include "image_proc/image_proc.h"
+#include "kavori/zelvan3.h"
 #include "motion/motion_matrix.h"
 #include "qpanorama4/rotation_estimator.h"
 #include "qpanorama4/stitcher.h"
@@ -132,6 +133,20 @@ constexpr int32_t canvasAxis(int32_t sweepAxis, int32_t outputRotation) {
         default:
             return sweepAxis;
     }
+}
+
+// The KAVORI_SWEEP_ code of a sweep in the upright picture; without a sense that of its axis. An output
+// rotation of 0 gives the direction in the frames.
+constexpr int32_t sweepDirection(int32_t sweepAxis, int32_t sweepSense, int32_t outputRotation) {
+    constexpr int32_t kDirections[4][4] = {
+        {KAVORI_SWEEP_UP, KAVORI_SWEEP_RIGHT, KAVORI_SWEEP_DOWN, KAVORI_SWEEP_LEFT},
+        {KAVORI_SWEEP_DOWN, KAVORI_SWEEP_LEFT, KAVORI_SWEEP_UP, KAVORI_SWEEP_RIGHT},
+        {KAVORI_SWEEP_LEFT, KAVORI_SWEEP_UP, KAVORI_SWEEP_RIGHT, KAVORI_SWEEP_DOWN},
+        {KAVORI_SWEEP_RIGHT, KAVORI_SWEEP_DOWN, KAVORI_SWEEP_LEFT, KAVORI_SWEEP_UP}};
+    const int32_t turns = isTurned(outputRotation) || outputRotation == 180 ? outputRotation / 90 : 0;
+    if (sweepSense >= kSceneDown && sweepSense <= kSceneLeft) return kDirections[sweepSense - 1][turns];
+    if (sweepAxis != kAxisX && sweepAxis != kAxisY) return KAVORI_SWEEP_ANY;
+    return canvasAxis(sweepAxis, outputRotation) == kAxisX ? KAVORI_SWEEP_HORIZONTAL : KAVORI_SWEEP_VERTICAL;
 }
 
 }  // namespace KAV_ENGINE
