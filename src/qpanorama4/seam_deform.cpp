@@ -24,8 +24,9 @@ constexpr int32_t kBandRows = 64;
 constexpr int32_t kQuarterRows = kBandRows / 4;  // the shifts are measured at a quarter of the size
 constexpr int32_t kBoxRadius = 3;
 
-// The shift of a column of the band: dx -1 to 1 and dy -2 to 2 quarter pixels stand in a grid of five columns
-// and seven rows. Its rim is never chosen; it gives every shift four neighbours.
+// A shift tells how far from its place in the next frame the same thing lies in the band: dx -1 to 1 and dy
+// -2 to 2 quarter pixels, in a grid of five columns and seven rows. The grid's rim is never chosen; it gives
+// every shift four neighbours.
 constexpr int32_t kGridColumns = 5, kStates = 35;
 constexpr int32_t kDxCount = 3, kDyCount = 5;
 
@@ -206,7 +207,8 @@ void smoothShifts(int32_t* shifts, int32_t* sums, int32_t count) {
     }
 }
 
-// Moves the middle row of the band by the shifts of its quarter columns; its first and last row stay.
+// Draws the middle row of the band from where the shifts of its quarter columns point; the first and last row
+// stay.
 Status bendBand(QPanorama4ImageQueue* queue, Image* band, const int32_t* dx, const int32_t* dy) {
     constexpr int32_t kBlockWidth = 64, kMiddle = kBandRows / 2;
     ScopedImage copy(queue->heap);
@@ -219,10 +221,10 @@ Status bendBand(QPanorama4ImageQueue* queue, Image* band, const int32_t* dx, con
         Quad fromUpper = upper, fromLower = lower;
         for (int32_t side = 0; side < 2; ++side) {
             const int32_t column = (left + side * width) / 4;
-            fromUpper.x[kBottomLeft + side] -= dx[column] * 4096;
-            fromUpper.y[kBottomLeft + side] -= dy[column] * 4096;
-            fromLower.x[kTopLeft + side] -= dx[column] * 4096;
-            fromLower.y[kTopLeft + side] -= dy[column] * 4096;
+            fromUpper.x[kBottomLeft + side] += dx[column] * 4096;
+            fromUpper.y[kBottomLeft + side] += dy[column] * 4096;
+            fromLower.x[kTopLeft + side] += dx[column] * 4096;
+            fromLower.y[kTopLeft + side] += dy[column] * 4096;
         }
         return QPanorama4ImageFunc_renderPartial(band, upper.x, upper.y, copy, fromUpper.x, fromUpper.y) |
                QPanorama4ImageFunc_renderPartial(band, lower.x, lower.y, copy, fromLower.x, fromLower.y);
