@@ -15,7 +15,8 @@ namespace {
 
 constexpr int32_t kLargestSide = 32767;  // positions in frames are Q15
 
-// The frame made smaller, of even size; 0 for a ratio that leaves nothing or makes it larger than frames can be.
+// The frame made smaller, of even size; 0 for a ratio that leaves nothing or makes it larger than frames can
+// be.
 int32_t workSide(int32_t side, double shrinkRatio) {
     const double size = side / shrinkRatio;
     return size >= 2.0 && size <= kLargestSide ? toInt32(size) & ~1 : 0;

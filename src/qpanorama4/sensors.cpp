@@ -132,10 +132,11 @@ Status QPanorama4_setGyroscopeData(QPanorama4* panorama, const kavori_Zelvan3_Gy
 Status QPanorama4_setRotationVector(QPanorama4* panorama, const double* vector) {
     const double x = vector[0], y = vector[1], z = vector[2];
     const double w = RawDouble_sqrt(std::max(1.0 - x * x - y * y - z * z, 0.0));
-    const Mvec8Real device = {{1.0 - 2.0 * y * y - 2.0 * z * z, 2.0 * x * y - 2.0 * z * w, 2.0 * x * z + 2.0 * y * w,
-                               2.0 * x * y + 2.0 * z * w, 1.0 - 2.0 * x * x - 2.0 * z * z, 2.0 * y * z - 2.0 * x * w,
-                               2.0 * x * z - 2.0 * y * w, 2.0 * y * z + 2.0 * x * w, 1.0 - 2.0 * x * x - 2.0 * y * y},
-                              {}};
+    const Mvec8Real device = {
+        {1.0 - 2.0 * y * y - 2.0 * z * z, 2.0 * x * y - 2.0 * z * w, 2.0 * x * z + 2.0 * y * w,
+         2.0 * x * y + 2.0 * z * w, 1.0 - 2.0 * x * x - 2.0 * z * z, 2.0 * y * z - 2.0 * x * w,
+         2.0 * x * z - 2.0 * y * w, 2.0 * y * z + 2.0 * x * w, 1.0 - 2.0 * x * x - 2.0 * y * y},
+        {}};
     constexpr Mvec8Real kSwapYZ = {{1, 0, 0, 0, 0, 1, 0, 1, 0}, {}};
     constexpr Mvec8Real kSwapXY = {{0, 1, 0, 1, 0, 0, 0, 0, 1}, {}};
     const Mvec8Real camera = kSwapYZ * device * kSwapXY;

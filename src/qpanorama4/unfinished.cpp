@@ -25,12 +25,4 @@ KAV_UNFINISHED(QPanorama4_addImageDOF2(QPanorama4*, Image*))
 KAV_UNFINISHED(QPanorama4_addImageDOF2_(QPanorama4*, Image*))
 __attribute__((weak)) void releaseFlowPath(QPanorama4*) {}
 
-KAV_UNFINISHED(construct_QPanorama4Engine(QPanorama4Engine*, Heap2*))
-KAV_UNFINISHED(destruct_QPanorama4Engine(QPanorama4Engine*))
-KAV_UNFINISHED(QPanorama4Engine_init(QPanorama4Engine*, int32_t, int32_t, double))
-KAV_UNFINISHED(QPanorama4Engine_addImage(QPanorama4Engine*, const Image*, const Mvec8Real*))
-KAV_UNFINISHED(QPanorama4Engine_outputMvecReal(QPanorama4Engine*, Mvec8Real*))
-KAV_UNFINISHED(QPanorama4Engine_outputRotMvecReal(QPanorama4Engine*, Mvec8Real*))
-KAV_UNFINISHED(QPanorama4Engine_addKeyframe(QPanorama4Engine*, const Image*, const Mvec8Real*))
-
 }  // namespace KAV_ENGINE
