@@ -12,74 +12,37 @@
 
 namespace KAV_ENGINE {
 
+struct QPanorama4DrawNode;
 struct QPanorama4ImageQueue;
-struct QPanorama4ImageQueueSlot;
-
-// A node of the 32-pixel grid that a frame is drawn by.
-struct QPanorama4DrawNode {
-    int32_t frameX, frameY;    // Q12; -1 where the camera does not look
-    int32_t canvasX, canvasY;  // Q12
-    int32_t blend;             // the blend map there, -1 outside the frame
-    int32_t scale;             // Q12, of the node's offset from the frame's centre when the maps are sampled
-};
-
-struct QPanorama4NodeMappingArgs {
-    QPanorama4ImageQueue* queue;
-    Image* canvas;
-    QPanorama4ImageQueueSlot* slot;
-    Image* blendMap;
-    Image* deformMap;
-    int32_t columns, rows;
-    QPanorama4DrawNode* nodes;
-    Mvec8Real* matrix;
-    int32_t centerX, centerY;
-    int32_t offset;
-    int32_t x0, x1, y0, y1;
-    int32_t alongX;  // 1: the sweep runs along canvas x
-};
-
-struct QPanorama4BlockRenderingArgs {
-    Image* canvas;
-    QPanorama4ImageQueueSlot* slot;
-    Image* blendMap;
-    Image* deformMap;
-    Image* colorMap;
-    int32_t columns, rows;
-    int32_t x0, x1, y0, y1;
-    QPanorama4DrawNode* nodes;
-};
-
-// The drawing of one slot: nodes first, then the blocks between them.
-struct QPanorama4DrawContext {
-    QPanorama4ImageQueue* queue;
-    QPanorama4ImageQueueSlot* slot;
-    Image* blendMap;
-    Image* deformMap;
-    Image* colorMap;
-    Mvec8Real* rotation;
-    QPanorama4DrawNode* nodes;
-    PelEvent stage1Event;
-    QPanorama4NodeMappingArgs mapArgs;
-    QPanorama4BlockRenderingArgs renderArgs;
-    Mvec8Real matrix;
-    PelEvent stage2Event;
-    int32_t isOutstanding;  // both events are held
-};
 
 struct QPanorama4ImageQueueSlot {
-    Image frame;  // luma never 0
-    Image blendMap;
-    Image colorMap;
-    Image deformMap;
-    Mvec8Real rotation;
-    Mvec8Real homography;
-    QPanorama4DrawContext draw;
+    Image frame;           // luma never 0
+    Image blendMap;        // kUint8: 255 takes the frame, 0 keeps the canvas
+    Image colorMap;        // in the frame's format, 128: no change; may be empty
+    Mvec8Real rotation;    // of the camera
+    Mvec8Real homography;  // the rotation in pixels of the blend map
 };
 
+// The frame that is being drawn. Workers read it until `drawn` is complete.
+struct QPanorama4DrawContext {
+    QPanorama4ImageQueue* queue;
+    const QPanorama4ImageQueueSlot* slot;
+    QPanorama4DrawNode* nodes;  // row by row, kept from frame to frame
+    int32_t columns, rows;      // of nodes
+    int32_t x0, x1, y0, y1;     // the nodes that the frame may reach
+    int32_t alongX;             // 1: the sweep runs along canvas x
+    int32_t offset;
+    Mvec8Real camera;  // turns directions of the canvas into those of the camera
+    PelEvent drawn;
+    int32_t isOutstanding;  // `drawn` is held
+};
+
+constexpr int32_t kQueueSlots = 4;
+
 struct QPanorama4ImageQueue {
-    QPanorama4ImageQueueSlot slots[8];
-    int32_t lastDrawn;
-    int32_t head, tail, capacity;
+    QPanorama4ImageQueueSlot slots[kQueueSlots];
+    int32_t head, tail;  // the oldest frame, and the slot for the next one; equal when none waits
+    QPanorama4DrawContext draw;
     double focal;
     Image* canvas;
     int32_t canvasSize[6];  // see QPanorama4Image
@@ -109,23 +72,14 @@ Status destruct_QPanorama4ImageQueue(QPanorama4ImageQueue* queue) KAV_SYMBOL(des
 Status QPanorama4ImageQueue_init(QPanorama4ImageQueue* queue, int32_t width, int32_t height, int32_t format)
     KAV_SYMBOL(QPanorama4ImageQueue_init);
 
-// Waits for running draws before it changes the canvas, which may be null.
+// Ends the running draw before it changes the canvas. Detach a canvas (null) before its descriptor changes.
 Status QPanorama4ImageQueue_setOutput(QPanorama4ImageQueue* queue, Image* canvas)
     KAV_SYMBOL(QPanorama4ImageQueue_setOutput);
 
-// The canvas position of the centre of a frame taken with this rotation, the nearest to the previous centre
-// around the circle; a negative previous centre stands for none.
-Status QPanorama4ImageQueue_getCenter(QPanorama4ImageQueue* queue, double* x, double* y, double prevX,
-                                      double prevY, int32_t alongX, const Mvec8Real* rotation)
-    KAV_SYMBOL(QPanorama4ImageQueue_getCenter);
-
-// Copies the frame and draws the oldest one when three wait already. Without a frame it draws the oldest and
-// waits for every draw. The colour and deformation maps may be null.
+// Copies the frame, and starts to draw the oldest one when three wait already. Without a frame the oldest is
+// drawn to the end. The colour map may be null; a deformation map is not used.
 Status QPanorama4ImageQueue_add(QPanorama4ImageQueue* queue, const Image* frame, const Image* blendMap,
                                 const Image* colorMap, const Image* deformMap, const Mvec8Real* rotation,
                                 const Mvec8Real* homography) KAV_SYMBOL(QPanorama4ImageQueue_add);
-
-// The canvas offset of the frame's leading half.
-int32_t get_panorama_offset(const QPanorama4ImageQueue* queue) KAV_SYMBOL(get_panorama_offset);
 
 }  // namespace KAV_ENGINE

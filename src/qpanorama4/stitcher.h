@@ -35,7 +35,6 @@ struct QPanorama4Image {
     int32_t buildDeformMap;
     double seamsearchRatio;  // the part of the frame in which the seam is searched
     double deformScale;
-    int32_t halfOffset[4];
     double aspectRatioGain;
     int32_t calcseamPixnum;  // pixels that the seam search works on
     Image* canvas;
@@ -66,6 +65,12 @@ Status QPanorama4Image_getCenter(QPanorama4Image* image, double* x, double* y, c
 Status QPanorama4Image_end(QPanorama4Image* image) KAV_SYMBOL(QPanorama4Image_end);
 Status QPanorama4Image_getClippingRect(QPanorama4Image* image, int32_t* rect, Image* canvas)
     KAV_SYMBOL(QPanorama4Image_getClippingRect);
+
+// Paints the frame into its place on an RGBA preview of the whole canvas. (x, y) is its centre on the canvas;
+// `frame` and `blendMap` have work resolution.
+Status QPanorama4Image_rendPreview(QPanorama4Image* image, Image* preview, int32_t width, int32_t height,
+                                   double x, double y, const Image* frame, const Image* blendMap,
+                                   const Mvec8Real* rotation) KAV_SYMBOL(QPanorama4Image_rendPreview);
 
 // Blends the frame into the faces, and makes its blend map, seam band and colour map.
 Status QPanorama4Image_render(QPanorama4Image* image, Image* blendMap, Image* work, const Mvec8Real* rotation)
