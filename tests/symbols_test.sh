@@ -1,23 +1,34 @@
 #!/bin/sh
 # Compares what the library exports for one engine with what the headers declare.
-#   symbols_test.sh <nm> <library> <engine> <source of the engine>...
+#   symbols_test.sh <compiler> <nm> <library> <engine> <source of the engine>...
 set -e
-nm=$1 library=$2 engine=$3
-shift 3
+compiler=$1 nm=$2 library=$3 engine=$4
+shift 4
+root=$(cd "$(dirname "$0")/.." && pwd)
 work=$(mktemp -d)
 trap 'rm -r "$work"' EXIT
-cd "$(dirname "$0")/../src"
+export LC_ALL=C
 
-labels() { # <header>...
-    [ $# -eq 0 ] || grep -ohE 'KAV_SYMBOL\([A-Za-z]\w*\)' "$@" | sed 's/.*(\(.*\))/\1/' | sort -u
-}
+# Every label of the headers that stand beside the sources: "<name> <source with the header's name>".
+for folder in $(for source; do dirname "$source"; done | sort -u); do
+    for header in "$folder"/*.h; do
+        [ ! -f "$header" ] || echo "#include \"$header\""
+    done
+done > "$work/headers.cpp"
+"$compiler" -std=gnu++20 -DKAV_ENGINE="$engine" -I"$root/src" -I"$root/include" -E "$work/headers.cpp" | awk '
+    /^# [0-9]/ { split($0, part, "\""); source = part[2]; sub(/\.h$/, ".cpp", source); next }
+    {
+        while (match($0, /"kav_[a-z0-9]*" "_" "[A-Za-z0-9_]*"/)) {
+            split(substr($0, RSTART, RLENGTH), part, "\"")
+            print part[6], source
+            $0 = substr($0, RSTART + RLENGTH)
+        }
+    }' | sort -u > "$work/labels"
+cut -d' ' -f1 "$work/labels" | sort -u > "$work/declared"
 
-labels $(find . -name '*.h' ! -name engine.h) > "$work/declared"
-
-# An engine has what its sources define, and whatever stands in a header beside one of its sources.
-headers=$(for source; do header=${source%.cpp}.h; [ ! -f "$header" ] || echo "$header"; done)
+# The engine has to export what its sources define, and what the headers beside them declare.
 {
-    labels $headers
+    for source; do echo "$source"; done | awk 'NR == FNR { has[$0] = 1; next } $2 in has { print $1 }' - "$work/labels"
     grep -hE '^[A-Za-z]' "$@" | grep -oE '\w+\(' | tr -d '(' | sort -u | comm -12 - "$work/declared"
 } | sort -u > "$work/expected"
 
@@ -28,6 +39,7 @@ result=0
 report() { # <title> <names>
     [ -z "$2" ] || { echo "$1:" $2; result=1; }
 }
+[ -s "$work/expected" ] || report "No labels found in" "$work/headers.cpp"
 report "Declared, but not exported" "$(comm -23 "$work/expected" "$work/found")"
 report "Exported, but not declared" "$(comm -13 "$work/declared" "$work/found")"
 report "Exported without an engine's name" "$(grep -vE '^(kav_[a-z0-9]+_|kavori_|Java_|JNI_On|__|_init$|_fini$)' "$work/exported")"

@@ -1,7 +1,8 @@
-// Hot paths on a 1920 x 1080 frame, on the calling thread (argument 0) or on workers (argument 1). The
-// counter `ratio` compares with a memcpy over the same bytes.
+// Hot paths on a photo, which no cache holds, on the calling thread (argument 0) or on workers (argument 1).
+// The counter `ratio` compares with a memcpy over the same bytes.
 #include <benchmark/benchmark.h>
 
+#include <algorithm>
 #include <chrono>
 #include <cstring>
 #include <memory>
@@ -15,12 +16,14 @@
 namespace KAV_ENGINE {
 namespace {
 
-constexpr int32_t kWidth = 1920, kHeight = 1080;
+constexpr int32_t kWidth = 4000, kHeight = 3000;
 
-double secondsOf(int32_t runs, const auto& body) {
-    const auto start = std::chrono::steady_clock::now();
-    for (int32_t i = 0; i < runs; ++i) body();
-    return std::chrono::duration<double>(std::chrono::steady_clock::now() - start).count() / runs;
+double seconds() {
+    return std::chrono::duration<double>(std::chrono::steady_clock::now().time_since_epoch()).count();
+}
+
+int32_t bytesOf(const Image* image) {
+    return Image_getSize(image->width, image->height, image->format, kTotalBytes);
 }
 
 class Bench {
@@ -46,26 +49,25 @@ class Bench {
         construct_Image(image, &env_.heap);
         if (Image_init(image, width, height, nullptr, format) != kOk) state_.SkipWithError("no memory");
         uint32_t seed = 1;
-        for (int32_t i = 0; i < Image_getSize(width, height, format, kTotalBytes); ++i) {
+        for (int32_t i = 0, end = bytesOf(image); i < end; ++i) {
             image->plane0[i] = static_cast<uint8_t>((seed = seed * 1664525 + 1013904223) >> 24);
         }
         return image;
     }
 
-    // `bytes` are copied for comparison: those of the larger side.
-    void run(const Image* larger, const auto& body) {
-        const int32_t bytes = Image_getSize(larger->width, larger->height, larger->format, kTotalBytes);
-        std::vector<uint8_t> copy(bytes);
-        const auto copyAll = [&] {
-            std::memcpy(copy.data(), larger->plane0, bytes);
-            benchmark::DoNotOptimize(copy.data());
-            benchmark::ClobberMemory();
-        };
-        copyAll();
-        double copying = 0, working = 0;
+    void run(const Image* dst, const Image* src, const auto& body) {
+        const int32_t bytes = (bytesOf(src) + bytesOf(dst)) / 2;
+        std::vector<uint8_t> from(bytes, 1), to(bytes, 2);
+        double working = 1, copying = 1;  // the best times, since the machine may be busy
         for (auto _ : state_) {
-            working += secondsOf(1, body);
-            copying += secondsOf(4, copyAll);
+            const double start = seconds();
+            body();
+            const double middle = seconds();
+            std::memcpy(to.data(), from.data(), bytes);
+            benchmark::DoNotOptimize(to.data());
+            benchmark::ClobberMemory();
+            working = std::min(working, middle - start);
+            copying = std::min(copying, seconds() - middle);
         }
         state_.counters["ratio"] = working / copying;
     }
@@ -73,7 +75,7 @@ class Bench {
     ImageProc proc;
 
   private:
-    static constexpr uint32_t kMemory = 96 << 20;
+    static constexpr uint32_t kMemory = 128 << 20;
     benchmark::State& state_;
     std::unique_ptr<uint8_t[]> memory_;
     Env env_;
@@ -84,46 +86,46 @@ class Bench {
 
 void reduce(benchmark::State& state) {
     Bench bench(state);
-    Image *src = bench.image(kYuv420Semiplanar), *dst = bench.image(kYuv420Semiplanar, 1280, 720);
-    bench.run(src, [&] { ImageProc_resizeImage(&bench.proc, dst, src); });
+    Image *src = bench.image(kYuv420Semiplanar), *dst = bench.image(kYuv420Semiplanar, 2666, 2000);
+    bench.run(dst, src, [&] { ImageProc_resizeImage(&bench.proc, dst, src); });
 }
 
 void enlarge(benchmark::State& state) {
     Bench bench(state);
-    Image *src = bench.image(kUint8, 1280, 720), *dst = bench.image(kUint8);
-    bench.run(dst, [&] { ImageProc_resizeImage(&bench.proc, dst, src); });
+    Image *src = bench.image(kUint8, 2666, 2000), *dst = bench.image(kUint8);
+    bench.run(dst, src, [&] { ImageProc_resizeImage(&bench.proc, dst, src); });
 }
 
 void decodeColour(benchmark::State& state) {
     Bench bench(state);
     Image *src = bench.image(kYuv420Semiplanar), *dst = bench.image(kRgba8888);
-    bench.run(dst, [&] { ImageProc_cvt(&bench.proc, dst, src); });
+    bench.run(dst, src, [&] { ImageProc_cvt(&bench.proc, dst, src); });
 }
 
 void encodeColour(benchmark::State& state) {
     Bench bench(state);
     Image *src = bench.image(kRgb888), *dst = bench.image(kYuv420Semiplanar);
-    bench.run(src, [&] { ImageProc_cvt(&bench.proc, dst, src); });
+    bench.run(dst, src, [&] { ImageProc_cvt(&bench.proc, dst, src); });
 }
 
 void blur7(benchmark::State& state) {
     Bench bench(state);
     Image* image = bench.image(kUint8);
-    bench.run(image, [&] { ImageProc_gaussBlur2(&bench.proc, image, image, 1.2); });
+    bench.run(image, image, [&] { ImageProc_gaussBlur2(&bench.proc, image, image, 1.2); });
 }
 
 void blend(benchmark::State& state) {
     Bench bench(state);
     Image *a = bench.image(kYuv420Semiplanar), *b = bench.image(kYuv420Semiplanar),
           *alpha = bench.image(kUint8);
-    bench.run(a, [&] { ImageProc_blend(&bench.proc, a, a, b, alpha); });
+    bench.run(a, b, [&] { ImageProc_blend(&bench.proc, a, a, b, alpha); });
 }
 
 void warp(benchmark::State& state) {
     constexpr double kMatrix[] = {0.98, 0.02, 3, -0.02, 0.97, 9, 1e-6, 2e-6, 1};
     Bench bench(state);
     Image *src = bench.image(kYuv420Semiplanar), *dst = bench.image(kYuv420Semiplanar);
-    bench.run(dst, [&] { ImageProc_render(&bench.proc, dst, src, kMatrix); });
+    bench.run(dst, src, [&] { ImageProc_render(&bench.proc, dst, src, kMatrix); });
 }
 
 template <int kFactor>
@@ -131,7 +133,7 @@ void shrinkBy(benchmark::State& state) {
     Bench bench(state);
     Image *src = bench.image(kUint8), *dst = bench.image(kUint8, kWidth / kFactor, kHeight / kFactor);
     const BoxSource source = {src->plane0, src->pitch0, src->width, src->height};
-    bench.run(src, [&] {
+    bench.run(dst, src, [&] {
         for (int32_t y = 0; y < dst->height; ++y) boxRow<kFactor, 1>(rowOf(dst, y), dst->width, source, y);
     });
 }

@@ -3,8 +3,8 @@
 #include <benchmark/benchmark.h>
 
 #include <algorithm>
-#include <chrono>
 #include <cstring>
+#include <ctime>
 #include <vector>
 
 #include "core/env.h"
@@ -40,11 +40,14 @@ struct Picture : ScopedImage {
     int32_t bytes;
 };
 
+// Of this thread alone, so that other programs do not count.
 double seconds() {
-    return std::chrono::duration<double>(std::chrono::steady_clock::now().time_since_epoch()).count();
+    timespec now;
+    clock_gettime(CLOCK_THREAD_CPUTIME_ID, &now);
+    return static_cast<double>(now.tv_sec) + static_cast<double>(now.tv_nsec) * 1e-9;
 }
 
-// Times `function` against copying `bytes`, in turns. The best times count: other work only ever adds.
+// Times `function` against copying `bytes`, in turns. The best times count.
 template <class Function>
 void compare(benchmark::State& state, int32_t bytes, const Function& function) {
     std::vector<uint8_t> from(bytes, 1), to(bytes, 2);

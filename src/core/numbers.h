@@ -18,9 +18,18 @@ constexpr int32_t toInt32(double value) {
 }
 
 // Rounds to the nearest integer, halves away from zero; saturates, and gives 0 for not-a-number.
-constexpr int32_t roundToInt32(double value) { return toInt32(value < 0.0 ? value - 0.5 : value + 0.5); }
+constexpr int32_t roundToInt32(double value) {
+    return toInt32(value < 0.0 ? value - 0.5 : value + 0.5);
+}
 
-constexpr uint8_t toByte(int32_t value) { return static_cast<uint8_t>(std::clamp<int32_t>(value, 0, 255)); }
+constexpr uint8_t toByte(int32_t value) {
+    return static_cast<uint8_t>(std::clamp<int32_t>(value, 0, 255));
+}
+
+// a * b in Q15, rounded. Compilers turn this form into a single instruction for 16-bit lanes.
+constexpr int16_t roundedProduct(int16_t a, int16_t b) {
+    return static_cast<int16_t>(((int32_t{a} * b >> 14) + 1) >> 1);
+}
 
 // `alignment` is a power of two.
 template <class T>

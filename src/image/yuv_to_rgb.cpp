@@ -7,14 +7,14 @@ namespace {
 // What a chroma sample adds to the luma of its pixels. The 4:2:0 formats round, with factors of 7 bits; the
 // others cut off, with factors of 15 bits.
 template <bool kIs420>
-Rgb chromaTerms(int32_t u, int32_t v) {
+inline Rgb chromaTerms(int32_t u, int32_t v) {
     u -= 128;
     v -= 128;
     if constexpr (kIs420) return {(179 * v + 64) >> 7, (-44 * u - 91 * v + 64) >> 7, (227 * u + 64) >> 7};
     return {(45941 * v) >> 15, -((11272 * u + 23396 * v) >> 15), (58065 * u) >> 15};
 }
 
-Rgb withLuma(Rgb terms, int32_t luma) {
+inline Rgb withLuma(Rgb terms, int32_t luma) {
     return {toByte(luma + terms.r), toByte(luma + terms.g), toByte(luma + terms.b)};
 }
 
@@ -38,7 +38,6 @@ void decodeRow(uint8_t* __restrict to, const YuvRow& from, int32_t width, Writer
 template <ImageFormat kFormat, class Writer>
 Status decode(Image* destination, const Image* source, Writer write, const int32_t* rect = nullptr) {
     const Area area = commonArea(destination, source, rect);
-    if (area.right <= area.left) return kOk;
     for (int32_t y = area.top; y < area.bottom; ++y) {
         YuvRow from;
         if constexpr (kFormat == kYuv422Yuyv) {

@@ -1,12 +1,12 @@
 // Eight results at a time, each mixed from neighbours that it finds somewhere in a window of two rows of
-// sixteen bytes. Compilers do not make these lookups from plain loops.
+// sixteen bytes. Compilers do not make these lookups from plain loops. The low byte of a number comes first.
 #pragma once
 
 #include <cstddef>
 #include <cstdint>
 #include <cstring>
 
-#include "core/engine.h"
+#include "core/numbers.h"
 
 namespace KAV_ENGINE {
 
@@ -79,6 +79,17 @@ inline void storeBytes(uint8_t* out, Words8 values) {
     const Bytes16 low =
         __builtin_shufflevector(bytes, bytes, 0, 2, 4, 6, 8, 10, 12, 14, 0, 2, 4, 6, 8, 10, 12, 14);
     std::memcpy(out, &low, 8);
+}
+
+// a * b in Q15, rounded, of signed numbers.
+inline Words8 roundedProducts(Words8 a, Words8 b) {
+    int16_t first[8], second[8], products[8];
+    std::memcpy(first, &a, sizeof first);
+    std::memcpy(second, &b, sizeof second);
+    for (int32_t i = 0; i < 8; ++i) products[i] = roundedProduct(first[i], second[i]);
+    Words8 result;
+    std::memcpy(&result, products, sizeof result);
+    return result;
 }
 
 }  // namespace KAV_ENGINE

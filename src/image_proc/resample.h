@@ -7,6 +7,7 @@
 #include <cstring>
 
 #include "core/numbers.h"
+#include "image_proc/byte_window.h"
 
 namespace KAV_ENGINE {
 
@@ -22,7 +23,7 @@ struct Stretch {
     // Both sizes are from 1 to kLargest.
     static constexpr int32_t kLargest = 65535;
     Stretch(int32_t from, int32_t to) : from(from), to(to) {
-        step = static_cast<int32_t>((int64_t{from} << 15) / to);
+        step = std::max(static_cast<int32_t>((int64_t{from} << 15) / to), 1);
         offset = static_cast<int32_t>((int64_t{from} - to) * 32768 / (2 * int64_t{to}));
         const auto firstAt = [&](int64_t position) {
             const int64_t distance = position - offset;
@@ -53,19 +54,19 @@ constexpr int32_t mixQ15(int32_t a, int32_t b, int32_t weight) {
     return a + (((b - a) * weight + 16384) >> 15);
 }
 
-// The pixel layouts: samples of the images, samples of the lines between the two steps, the arithmetic of
-// each step, whether enlarged rows take 7-bit weights in groups of eight, and how many columns of a result
-// row take another weight than the rest.
+// The pixel layouts: samples of the images and of the lines between the two steps, and the arithmetic of each
+// step. With kGroupsAlong, enlarged rows take 7-bit weights in groups of eight. Whole groups of kGroupAcross
+// columns are mixed by acrossGrouped instead of across.
 template <int kCount>
 struct Bytes {
     using Sample = uint8_t;
     using Line = uint8_t;
     static constexpr int32_t kChannels = kCount;
-    static constexpr bool kGroups = kCount == 1;
+    static constexpr bool kGroupsAlong = kCount == 1;
+    static constexpr int32_t kGroupAcross = kCount == 1 ? 8 : 0;
 
-    static Line edge(Sample a) { return a; }
+    static constexpr Line edge(Sample a) { return a; }
     static Line along(Sample a, Sample b, int32_t weight) { return static_cast<Line>(mixQ15(a, b, weight)); }
-    static int32_t groupedColumns(int32_t width) { return kCount == 1 ? width & ~7 : 0; }
     static Sample acrossGrouped(Line a, Line b, int32_t weight) {
         const auto w = static_cast<uint16_t>((weight + 128) >> 8);
         return static_cast<Sample>(static_cast<uint16_t>(a * (128 - w) + b * w + 64) >> 7);
@@ -78,16 +79,20 @@ struct BytePairs {
     using Sample = uint8_t;
     using Line = uint16_t;
     static constexpr int32_t kChannels = 2;
-    static constexpr bool kGroups = false;
+    static constexpr bool kGroupsAlong = false;
+    static constexpr int32_t kGroupAcross = 4;
 
-    static Line edge(Sample a) { return static_cast<Line>(a * 32); }
+    static constexpr Line edge(Sample a) { return static_cast<Line>(a * 32); }
     static Line along(Sample a, Sample b, int32_t weight) {
         return static_cast<Line>((a * (32768 - weight) + b * weight + 512) >> 10);
     }
-    static int32_t groupedColumns(int32_t width) { return width & ~3; }
     static Sample acrossGrouped(Line a, Line b, int32_t weight) {
-        const int32_t w = (weight + 2) >> 1;
-        return static_cast<Sample>(std::min(((a * (16384 - w) >> 15) + (b * w >> 15) + 8) >> 4, 255));
+        const auto w = static_cast<uint16_t>((weight + 2) >> 1);
+        const auto part = [](Line line, uint16_t factor) {  // line * factor >> 15, within 16 bits
+            return static_cast<uint16_t>(uint32_t{static_cast<uint16_t>(2 * line)} * factor >> 16);
+        };
+        const auto sum = static_cast<uint16_t>(part(a, static_cast<uint16_t>(16384 - w)) + part(b, w) + 8);
+        return static_cast<Sample>(std::min<uint16_t>(sum >> 4, 255));
     }
     static Sample across(Line a, Line b, int32_t weight) {
         return static_cast<Sample>((a * (32768 - weight) + b * weight + 524288) >> 20);
@@ -99,7 +104,8 @@ struct Integers {
     using Sample = T;
     using Line = T;
     static constexpr int32_t kChannels = 1;
-    static constexpr bool kGroups = kHasGroups;
+    static constexpr bool kGroupsAlong = kHasGroups;
+    static constexpr int32_t kGroupAcross = 0;
 
     static Line edge(Sample a) { return a; }
     static Line along(Sample a, Sample b, int32_t weight) {
@@ -107,8 +113,6 @@ struct Integers {
             (Wide{a} * static_cast<Wide>(32768 - weight) + Wide{b} * static_cast<Wide>(weight) + 16384) >>
             15);
     }
-    static int32_t groupedColumns(int32_t) { return 0; }
-    static Sample acrossGrouped(Line a, Line, int32_t) { return a; }
     static Sample across(Line a, Line b, int32_t weight) { return along(a, b, weight); }
 };
 using Uint16s = Integers<uint16_t, uint32_t, true>;
@@ -118,26 +122,82 @@ struct Floats {
     using Sample = float;
     using Line = float;
     static constexpr int32_t kChannels = 1;
-    static constexpr bool kGroups = false;
+    static constexpr bool kGroupsAlong = false;
+    static constexpr int32_t kGroupAcross = 0;
     static constexpr float kUnit = 1.0f / 32768;
 
     static Line edge(Sample a) { return a; }
     static Line along(Sample a, Sample b, int32_t weight) {
         return (static_cast<float>(weight) * b + static_cast<float>(32768 - weight) * a) * kUnit;
     }
-    static int32_t groupedColumns(int32_t) { return 0; }
-    static Sample acrossGrouped(Line a, Line, int32_t) { return a; }
     static Sample across(Line a, Line b, int32_t weight) {
         const float w = static_cast<float>(weight) * kUnit;
         return a * (1 - w) + b * w;
     }
 };
 
+namespace resampling {
+
+// Groups of eight with 7-bit weights: positions are rounded to 1/128 pixel from the first column of the
+// group.
+template <class Sample>
+void mixGroup(Sample* line, const Sample* row, uint32_t position, uint32_t step) {
+    const Sample* first = row + (position >> 15);
+    for (uint32_t j = 0; j < 8; ++j) {
+        const uint32_t lane = ((position & 32767) >> 8) + ((j * step + 128) >> 8), weight = lane & 127;
+        const Sample* at = first + (lane >> 7);
+        line[j] = static_cast<Sample>((at[0] * (128 - weight) + at[1] * weight + 64) >> 7);
+    }
+}
+
+// The same where sixteen bytes can be read.
+inline void mixGroupInWindow(uint8_t* line, const uint8_t* row, uint32_t position, Words8 steps) {
+    const Words8 lanes = steps + static_cast<uint16_t>((position & 32767) >> 8), weights = lanes & 127;
+    const auto pairs =
+        reinterpret_cast<Words8>(lookUp(loadBytes(row + (position >> 15)), pairIndices<1>(lanes)));
+    storeBytes(line, ((pairs & 255) * (128 - weights) + (pairs >> 8) * weights + 64) >> 7);
+}
+
+// Columns from `x` on, eight bytes at a time, while windows of sixteen bytes hold their neighbours; returns
+// the first column that is left. The values are those of Layout::along.
+template <class Layout>
+int32_t mixInWindows(typename Layout::Line* line, const uint8_t* row, const Stretch& stretch, int32_t x) {
+    constexpr int32_t kChannels = Layout::kChannels, kColumns = 8 / kChannels;
+    constexpr auto kScale = static_cast<uint16_t>(Layout::edge(1));
+    if (stretch.step > 65536) return x;
+    const auto step = static_cast<uint32_t>(stretch.step);
+    const Unsigned4 low = (kChannels == 1 ? Unsigned4{0, 1, 2, 3} : Unsigned4{0, 0, 1, 1}) * step;
+    const Unsigned4 high = low + 4 / kChannels * step;
+    auto position = static_cast<uint32_t>(stretch.offset + int64_t{stretch.step} * x);
+    for (; x + kColumns <= stretch.right; x += kColumns, position += kColumns * step) {
+        const auto column = static_cast<int32_t>(position >> 15);
+        if ((stretch.from - column) * kChannels < 16) break;
+        const Unsigned4 first = low + (position & 32767), second = high + (position & 32767);
+        const Words8 weights =
+            lowWords(reinterpret_cast<Longs4>(first), reinterpret_cast<Longs4>(second)) & 32767;
+        const Words8 columns =
+            lowWords(reinterpret_cast<Longs4>(first >> 15), reinterpret_cast<Longs4>(second >> 15));
+        const auto pairs = reinterpret_cast<Words8>(
+            lookUp(loadBytes(row + column * kChannels), pairIndices<kChannels>(columns << 7)));
+        const Words8 left = (pairs & 255) * kScale, right = (pairs >> 8) * kScale;
+        const Words8 mixed = left + roundedProducts(right - left, weights);
+        if constexpr (sizeof(*line) == 1) {
+            storeBytes(line + x, mixed);
+        } else {
+            std::memcpy(line + x * kChannels, &mixed, sizeof mixed);
+        }
+    }
+    return x;
+}
+
+}  // namespace resampling
+
 // Resamples a row of `stretch.from` pixels into a line of `stretch.to`.
 template <class Layout>
 void stretchRow(typename Layout::Line* __restrict line, const typename Layout::Sample* __restrict row,
                 const Stretch& stretch) {
     constexpr int32_t kChannels = Layout::kChannels;
+    constexpr bool isBytes = sizeof(typename Layout::Sample) == 1;
     const auto fill = [&](int32_t begin, int32_t end, int32_t column) {
         for (int32_t x = begin; x < end; ++x) {
             for (int32_t c = 0; c < kChannels; ++c) {
@@ -145,26 +205,27 @@ void stretchRow(typename Layout::Line* __restrict line, const typename Layout::S
             }
         }
     };
-    fill(0, stretch.left, 0);
-
-    int32_t x = stretch.left;
-    auto position = static_cast<uint32_t>(stretch.offset + int64_t{stretch.step} * x);
     const auto step = static_cast<uint32_t>(stretch.step);
-    if constexpr (Layout::kGroups) {
-        uint16_t lanes[8];  // in 1/128 pixel from the first column of a group
-        for (int32_t j = 0; j < 8; ++j) lanes[j] = static_cast<uint16_t>((j * step + 128) >> 8);
-        for (; x < stretch.groups; x += 8, position += 8 * step) {
-            const typename Layout::Sample* first = row + (position >> 15);
-            for (int32_t j = 0; j < 8; ++j) {
-                const uint32_t lane = ((position & 32767) >> 8) + lanes[j];
-                const uint32_t weight = lane & 127;
-                const typename Layout::Sample* at = first + (lane >> 7);
-                line[x + j] =
-                    static_cast<typename Layout::Line>((at[0] * (128 - weight) + at[1] * weight + 64) >> 7);
+    const auto positionOf = [&](int32_t x) {
+        return static_cast<uint32_t>(stretch.offset + int64_t{stretch.step} * x);
+    };
+
+    fill(0, stretch.left, 0);
+    int32_t x = stretch.left;
+    if constexpr (Layout::kGroupsAlong) {
+        const Words8 steps = PixelSteps<1>(stretch.step).from(128);
+        for (uint32_t position = positionOf(x); x < stretch.groups; x += 8, position += 8 * step) {
+            if constexpr (isBytes) {
+                if (static_cast<int32_t>(position >> 15) + 16 <= stretch.from) {
+                    resampling::mixGroupInWindow(line + x, row, position, steps);
+                    continue;
+                }
             }
+            resampling::mixGroup(line + x, row, position, step);
         }
     }
-    for (; x < stretch.right; ++x, position += step) {
+    if constexpr (isBytes && kChannels <= 2) x = resampling::mixInWindows<Layout>(line, row, stretch, x);
+    for (uint32_t position = positionOf(x); x < stretch.right; ++x, position += step) {
         const typename Layout::Sample* at = row + (position >> 15) * kChannels;
         const auto weight = static_cast<int32_t>(position & 32767);
         for (int32_t c = 0; c < kChannels; ++c) {
@@ -178,11 +239,12 @@ void stretchRow(typename Layout::Line* __restrict line, const typename Layout::S
 template <class Layout>
 void mixRows(typename Layout::Sample* __restrict row, const typename Layout::Line* __restrict upper,
              const typename Layout::Line* __restrict lower, int32_t width, int32_t weight) {
-    const int32_t grouped = Layout::groupedColumns(width) * Layout::kChannels;
-    for (int32_t i = 0; i < grouped; ++i) row[i] = Layout::acrossGrouped(upper[i], lower[i], weight);
-    for (int32_t i = grouped; i < width * Layout::kChannels; ++i) {
-        row[i] = Layout::across(upper[i], lower[i], weight);
+    int32_t i = 0;
+    if constexpr (Layout::kGroupAcross > 0) {
+        const int32_t grouped = width / Layout::kGroupAcross * Layout::kGroupAcross * Layout::kChannels;
+        for (; i < grouped; ++i) row[i] = Layout::acrossGrouped(upper[i], lower[i], weight);
     }
+    for (; i < width * Layout::kChannels; ++i) row[i] = Layout::across(upper[i], lower[i], weight);
 }
 
 }  // namespace KAV_ENGINE

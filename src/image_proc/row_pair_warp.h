@@ -41,8 +41,8 @@ struct WarpPoint {
 
 namespace warp {
 
-// One byte between four neighbours, `across` bytes apart along the row, with 15-bit weights, truncated unless half
-// a unit (1 << 19) is given as rounding.
+// One byte between four neighbours, `across` bytes apart along the row, with 15-bit weights, truncated unless
+// half a unit (1 << 19) is given as rounding.
 template <int32_t kRounding = 0>
 uint8_t fineSample(const uint8_t* at, int32_t across, ptrdiff_t pitch, WarpPoint point) {
     const auto fx = static_cast<int32_t>(point.x & 32767), fy = static_cast<int32_t>(point.y & 32767);
@@ -69,18 +69,24 @@ struct GroupSteps {
           y(PixelSteps<kChannels>(static_cast<int32_t>(step.y)).from(128)) {}
 };
 
-// Eight bytes, of eight pixels or four pairs, from the first one's neighbours on; all lie between the same two rows.
-template <int kChannels>
-inline void sampleGroup(uint8_t* out, const WarpSource& source, WarpPoint point, const GroupSteps<kChannels>& steps) {
+// Eight bytes, of eight pixels or four pairs, from the first one's neighbours on; all lie between the same
+// two rows. kRounding is added to the first one's Q15 fractions before they become 7-bit weights.
+template <int kChannels, int kRounding = 128>
+inline void sampleGroup(uint8_t* out, const WarpSource& source, WarpPoint point,
+                        const GroupSteps<kChannels>& steps) {
     const auto column = static_cast<int32_t>(point.x >> 15), row = static_cast<int32_t>(point.y >> 15);
     const uint8_t* top = source.plane + row * source.pitch + column * kChannels;
     const uint8_t* bottom = top + source.pitch;
-    const Words8 x = steps.x + static_cast<uint16_t>(((point.x & 32767) + 128) >> 8), wx = x & 127;
-    const Words8 wy = steps.y + static_cast<uint16_t>(((point.y & 32767) + 128) >> 8);
+    const Words8 x = steps.x + static_cast<uint16_t>(((point.x & 32767) + kRounding) >> 8), wx = x & 127;
+    Words8 wy = steps.y + static_cast<uint16_t>(((point.y & 32767) + kRounding) >> 8);
+    if (kRounding == 0) wy = wy > 128 ? 0 : wy;  // truncation and a slight slope up can lead to -1
 
+    // The lower row's window must not reach behind the plane.
+    const uint8_t* lastWindow =
+        source.plane + (source.height - 1) * source.pitch + source.width * kChannels - 16;
     uint8_t copy[32];
-    const ptrdiff_t left = (source.height - 2 - row) * source.pitch + (source.width - column) * kChannels;
-    if (left < 16) {  // the lower row's window would reach behind the plane
+    if (bottom > lastWindow) {
+        const ptrdiff_t left = lastWindow + 16 - bottom;
         std::memcpy(copy, top, left);
         std::memcpy(copy + 16, bottom, left);
         top = copy;

@@ -10,12 +10,13 @@ namespace KAV_ENGINE {
 
 // filterRow(out, y) turns source row y into `rowValues` values; combineRows(y, rows) writes result row y from
 // the filtered rows y - kRadius to y + kRadius. Rows beyond the image repeat its first or last one.
-template <int kRadius, class Value, class FilterRow, class CombineRows>
-Status slideRows(Heap2* heap, ParallelExecutor* executor, int32_t height, int32_t rowValues,
-                 const FilterRow& filterRow, const CombineRows& combineRows) {
+// `workers` is an executor or a Pel.
+template <int kRadius, class Value, class Workers, class FilterRow, class CombineRows>
+Status slideRows(Heap2* heap, Workers* workers, int32_t height, int32_t rowValues, const FilterRow& filterRow,
+                 const CombineRows& combineRows) {
     constexpr int32_t kRows = 2 * kRadius + 1;
     constexpr int32_t kSlots = kRows + kRadius;  // the window, then the rows below the band
-    const Bands bands = cutRows(executor, height);
+    const Bands bands = cutRows(workers, height);
     HeapBlock<Value> scratch(heap, int64_t{bands.count} * kSlots * rowValues);
     if (!scratch) return kOutOfMemory;
 
@@ -24,14 +25,14 @@ Status slideRows(Heap2* heap, ParallelExecutor* executor, int32_t height, int32_
     };
     const auto filterInto = [&](Value* out, int32_t y) { filterRow(out, std::clamp(y, 0, height - 1)); };
 
-    const Status status = forBands(executor, bands, [&](Band band) {
+    const Status status = forBands(workers, bands, [&](Band band) {
         for (int32_t i = 0; i < kRows - 1; ++i) filterInto(slot(band, i), band.begin - kRadius + i);
         for (int32_t i = 0; i < kRadius; ++i) filterInto(slot(band, kRows + i), band.end + i);
         return kOk;
     });
     if (status != kOk) return status;
 
-    return forBands(executor, bands, [&](Band band) {
+    return forBands(workers, bands, [&](Band band) {
         Value* window[kRows];
         for (int32_t i = 0; i < kRows; ++i) window[i] = slot(band, i);
         for (int32_t y = band.begin; y < band.end; ++y) {

@@ -9,8 +9,8 @@ namespace KAV_ENGINE {
 
 namespace {
 
-using BlockWarp = void (*)(const Image* dst, const WarpBlock& block, const Image* src, const WarpQuad& quad,
-                           WarpFlags flags);
+using RowWarp = void (*)(const Image* dst, const Image* src, const WarpBlock& block, int32_t y,
+                         WarpFlags flags);
 
 constexpr int32_t kBlock = 128;  // the projection is exact at the corners of blocks of this size
 
@@ -35,12 +35,26 @@ bool project(WarpCorner* out, int32_t column, int32_t row, const double* m) {
     return true;
 }
 
+// Blocks with a corner that cannot be projected stay as they are.
+void warpBlock(Image* dst, const Image* src, const double* matrix, WarpArea area, RowWarp warpRow,
+               WarpFlags flags) {
+    WarpQuad quad;
+    if (!project(&quad.topLeft, area.left, area.top, matrix) ||
+        !project(&quad.bottomLeft, area.left, area.bottom, matrix) ||
+        !project(&quad.topRight, area.right, area.top, matrix) ||
+        !project(&quad.bottomRight, area.right, area.bottom, matrix)) {
+        return;
+    }
+    const WarpBlock block(area, quad, src);
+    for (int32_t y = area.top; y < area.bottom; ++y) warpRow(dst, src, block, y, flags);
+}
+
 Status warpImage(ImageProc* proc, Image* dst, const Image* src, const double* matrix, WarpFlags flags) {
-    const BlockWarp warpBlock = src->format == kUint8 || isSemiplanar420(src->format) ? warpBlock8
-                                : src->format == kInt32                               ? warpBlockInt32
-                                : Image_isUint8888(src->format)                       ? warpBlock8888
-                                                                                      : nullptr;
-    if (!warpBlock) return kFailure;
+    const RowWarp warpRow = src->format == kUint8 || isSemiplanar420(src->format) ? warpRow8
+                            : src->format == kInt32                               ? warpRowInt32
+                            : Image_isUint8888(src->format)                       ? warpRow8888
+                                                                                  : nullptr;
+    if (!warpRow) return kFailure;
     if (!haveSamePixels(dst, src)) return kInvalidArgument;
 
     // The blocks of a band start at its first row, so this cut shows in the pixels.
@@ -48,15 +62,9 @@ Status warpImage(ImageProc* proc, Image* dst, const Image* src, const double* ma
     return forBands(proc->executor, quarters, [&](Band band) {
         for (int32_t top = band.begin; top < band.end; top += kBlock) {
             for (int32_t left = 0; left < dst->width; left += kBlock) {
-                const WarpBlock block = {left, top, std::min(left + kBlock, dst->width),
-                                         std::min(top + kBlock, band.end)};
-                WarpQuad quad;
-                if (project(&quad.topLeft, block.left, block.top, matrix) &&
-                    project(&quad.bottomLeft, block.left, block.bottom, matrix) &&
-                    project(&quad.topRight, block.right, block.top, matrix) &&
-                    project(&quad.bottomRight, block.right, block.bottom, matrix)) {
-                    warpBlock(dst, block, src, quad, flags);
-                }
+                const WarpArea area = {left, top, std::min(left + kBlock, dst->width),
+                                       std::min(top + kBlock, band.end)};
+                warpBlock(dst, src, matrix, area, warpRow, flags);
             }
         }
         return kOk;
@@ -80,20 +88,22 @@ Status ImageProc_render_wParam(ImageProc* proc, const int32_t* options, Image* d
 
 Status ImageProc_render_with4Points(ImageProc*, Image* dst, const int32_t* dstX, const int32_t* dstY,
                                     const Image* src, const int32_t* srcX, const int32_t* srcY) {
-    const BlockWarp warpBlock = src->format == kUint8 || isSemiplanar420(src->format) ? warpBlock8
-                                : src->format == kInt32                               ? warpBlockInt32
-                                : src->format == kUint16                              ? warpBlockUint16
-                                                                                      : nullptr;
-    if (!warpBlock) return kOutOfMemory;  // what callers expect for a format that has no sampler
-    const WarpBlock block = {dstX[0] >> 15, dstY[0] >> 15, dstX[2] >> 15, dstY[1] >> 15};
-    if (block.left >= block.right || block.top >= block.bottom) return kOk;
-    if (!haveSamePixels(dst, src) || block.left < 0 || block.top < 0 || block.right > dst->width ||
-        block.bottom > dst->height) {
+    const RowWarp warpRow = src->format == kUint8 || isSemiplanar420(src->format) ? warpRow8
+                            : src->format == kInt32                               ? warpRowInt32
+                            : src->format == kUint16                              ? warpRowUint16
+                                                                                  : nullptr;
+    if (!warpRow) return kOutOfMemory;  // what callers expect for a format that has no sampler
+    const WarpArea area = {dstX[0] >> 15, dstY[0] >> 15, dstX[2] >> 15, dstY[1] >> 15};
+    if (area.left >= area.right || area.top >= area.bottom) return kOk;
+    if (!haveSamePixels(dst, src) || area.left < 0 || area.top < 0 || area.right > dst->width ||
+        area.bottom > dst->height) {
         return kInvalidArgument;
     }
-    warpBlock(dst, block, src,
-              {{srcX[0], srcY[0]}, {srcX[1], srcY[1]}, {srcX[2], srcY[2]}, {srcX[3], srcY[3]}},
-              {.bilinear = true, .bilinearChroma = true, .fillOutside = true});
+    const WarpQuad quad = {{srcX[0], srcY[0]}, {srcX[1], srcY[1]}, {srcX[2], srcY[2]}, {srcX[3], srcY[3]}};
+    const WarpBlock block(area, quad, src);
+    for (int32_t y = area.top; y < area.bottom; ++y) {
+        warpRow(dst, src, block, y, {.bilinear = true, .bilinearChroma = true, .fillOutside = true});
+    }
     return kOk;
 }
 

@@ -19,27 +19,11 @@ struct WarpQuad {
     WarpCorner topLeft, bottomLeft, topRight, bottomRight;
 };
 
-// Columns and rows of the destination, the ends exclusive.
-struct WarpBlock {
-    int32_t left, top, right, bottom;
-};
-
 struct WarpFlags {
     bool bilinear = false, bilinearChroma = false;
     bool fillOutside = false;    // with 0, chroma with 128; else such pixels stay as they are
     bool edgeAsOutside = false;  // 8-bit plane 0 only
 };
-
-// The samplers, for sources of 8-bit planes (with the chroma of semi-planar images), of 32-bit RGB, and of
-// kInt32 and kUint16 samples. The block lies inside the destination.
-void warpBlock8(const Image* dst, const WarpBlock& block, const Image* src, const WarpQuad& quad,
-                WarpFlags flags);
-void warpBlock8888(const Image* dst, const WarpBlock& block, const Image* src, const WarpQuad& quad,
-                   WarpFlags flags);
-void warpBlockInt32(const Image* dst, const WarpBlock& block, const Image* src, const WarpQuad& quad,
-                    WarpFlags flags);
-void warpBlockUint16(const Image* dst, const WarpBlock& block, const Image* src, const WarpQuad& quad,
-                     WarpFlags flags);
 
 // Source positions (Q15) along a destination row: the first column's, the steps, and the position behind the
 // last column.
@@ -50,27 +34,61 @@ struct WarpRow {
     WarpRow from(int64_t columns) const { return {x + columns * dx, y + columns * dy, dx, dy, endX, endY}; }
 };
 
-// Steps down the left and right edges of a block.
-class WarpRows {
-  public:
-    WarpRows(const WarpBlock& block, const WarpQuad& quad)
-        : quad_(quad), columns_(block.right - block.left), rows_(block.bottom - block.top) {}
+// Columns and rows of the destination, the ends exclusive.
+struct WarpArea {
+    int32_t left, top, right, bottom;
+};
 
-    WarpRow operator[](int32_t row) const {
-        const auto along = [&](int32_t top, int32_t bottom) {
-            return top + row * ((int64_t{bottom} - top) / rows_);
-        };
-        const int64_t x = along(quad_.topLeft.x, quad_.bottomLeft.x);
-        const int64_t y = along(quad_.topLeft.y, quad_.bottomLeft.y);
-        const int64_t endX = along(quad_.topRight.x, quad_.bottomRight.x);
-        const int64_t endY = along(quad_.topRight.y, quad_.bottomRight.y);
-        return {x, y, (endX - x) / columns_, (endY - y) / columns_, endX, endY};
+// An area of the destination and the source's quadrilateral that fills it: positions step evenly down its
+// left and right edges and from one to the other.
+class WarpBlock {
+  public:
+    const int32_t left, top, right;
+    const bool liesWellInside;  // every position can be interpolated, and no row needs its regions
+
+    WarpBlock(WarpArea area, const WarpQuad& quad, const Image* src)
+        : left(area.left),
+          top(area.top),
+          right(area.right),
+          liesWellInside(isWellInside(quad.topLeft, src) && isWellInside(quad.bottomLeft, src) &&
+                         isWellInside(quad.topRight, src) && isWellInside(quad.bottomRight, src)),
+          start_(quad.topLeft),
+          end_(quad.topRight),
+          startX_(step(quad.topLeft.x, quad.bottomLeft.x, area.bottom - top)),
+          startY_(step(quad.topLeft.y, quad.bottomLeft.y, area.bottom - top)),
+          endX_(step(quad.topRight.x, quad.bottomRight.x, area.bottom - top)),
+          endY_(step(quad.topRight.y, quad.bottomRight.y, area.bottom - top)) {}
+
+    WarpRow row(int32_t y) const {
+        const int32_t down = y - top, columns = right - left;
+        const int64_t x0 = start_.x + down * startX_, y0 = start_.y + down * startY_;
+        const int64_t x1 = end_.x + down * endX_, y1 = end_.y + down * endY_;
+        return {x0, y0, step(x0, x1, columns), step(y0, y1, columns), x1, y1};
     }
 
   private:
-    const WarpQuad quad_;
-    const int32_t columns_, rows_;
+    // 32-bit machines have no division of 64 bits, and hardly ever need one here.
+    static int64_t step(int64_t from, int64_t to, int32_t count) {
+        const int64_t distance = to - from;
+        const auto small = static_cast<int32_t>(distance);
+        return small == distance ? small / count : distance / count;
+    }
+    static bool isWellInside(WarpCorner corner, const Image* src) {
+        return corner.x >= 32768 && corner.x <= (int64_t{src->width} - 3) * 32768 && corner.y >= 32768 &&
+               corner.y <= (int64_t{src->height} - 3) * 32768;
+    }
+
+    const WarpCorner start_, end_;
+    const int64_t startX_, startY_, endX_, endY_;  // steps from row to row
 };
+
+// Draw row `y` of a block that lies inside the destination, from sources of 8-bit planes (with the chroma of
+// semi-planar images), of 32-bit RGB, and of kInt32 and kUint16 samples. Rows that the source crosses from
+// right to left stay as they are.
+void warpRow8(const Image* dst, const Image* src, const WarpBlock& block, int32_t y, WarpFlags flags);
+void warpRow8888(const Image* dst, const Image* src, const WarpBlock& block, int32_t y, WarpFlags flags);
+void warpRowInt32(const Image* dst, const Image* src, const WarpBlock& block, int32_t y, WarpFlags flags);
+void warpRowUint16(const Image* dst, const Image* src, const WarpBlock& block, int32_t y, WarpFlags flags);
 
 // How far into the source positions may go, in pixels.
 struct WarpLimits {
@@ -94,7 +112,9 @@ struct WarpRegions {
 };
 
 // Starts are exact. An end that the row runs into comes one column early.
-inline WarpRegions findRegions(const WarpRow& row, const WarpLimits& limits, int32_t left, int32_t right) {
+inline WarpRegions findRegions(const WarpRow& row, const WarpLimits& limits, const WarpBlock& block) {
+    const int32_t left = block.left, right = block.right;
+    if (block.liesWellInside) return {left, left, right, right};
     constexpr int64_t kOne = 32768;
     const WarpRegions outside = {right, right, right, right};
     const int64_t insideX = limits.insideX * kOne, insideY = limits.insideY * kOne;
@@ -132,16 +152,6 @@ inline WarpRegions findRegions(const WarpRow& row, const WarpLimits& limits, int
         return static_cast<int32_t>(std::clamp<int64_t>(left + count, left, right));
     };
     return {column(begin), column(linearBegin), column(linearEnd), column(end)};
-}
-
-// Every position of such a block can be interpolated, and no row needs its regions.
-inline bool liesWellInside(const WarpQuad& quad, const Image* src) {
-    const auto isInside = [&](WarpCorner corner) {
-        return corner.x >= 32768 && corner.x <= (int64_t{src->width} - 3) * 32768 && corner.y >= 32768 &&
-               corner.y <= (int64_t{src->height} - 3) * 32768;
-    };
-    return isInside(quad.topLeft) && isInside(quad.bottomLeft) && isInside(quad.topRight) &&
-           isInside(quad.bottomRight);
 }
 
 }  // namespace KAV_ENGINE

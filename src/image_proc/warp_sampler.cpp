@@ -2,6 +2,7 @@
 
 #include "core/numbers.h"
 #include "image_proc/planes.h"
+#include "image_proc/row_pair_warp.h"
 #include "image_proc/warp_region.h"
 
 namespace KAV_ENGINE {
@@ -21,65 +22,46 @@ struct Spot {
           fy(static_cast<int32_t>(y & 32767)) {}
 };
 
-// Calls drawRow(y, row, regions, isWhole) for each row of the block that is drawn. Rows that the source
-// crosses from right to left are not.
-template <class DrawRow>
-void forEachRow(const Image* src, const WarpBlock& block, const WarpQuad& quad, const DrawRow& drawRow) {
-    if (block.left >= block.right || block.top >= block.bottom) return;
-    const bool isWhole = liesWellInside(quad, src);
-    const WarpRows rows(block, quad);
-    for (int32_t y = block.top; y < block.bottom; ++y) {
-        const WarpRow row = rows[y - block.top];
-        if (row.dx >= 1) drawRow(y, row, isWhole);
-    }
-}
-
-WarpRegions wholeRow(const WarpBlock& block) {
-    return {block.left, block.left, block.right, block.right};
-}
-
 // Samples of one width, kChannels to a pixel, each interpolated by itself.
 template <class Sample, int kChannels, class Wide>
-void warpSamples(const Image* dst, const WarpBlock& block, const Image* src, const WarpQuad& quad,
-                 WarpFlags flags) {
-    forEachRow(src, block, quad, [&](int32_t y, const WarpRow& row, bool isWhole) {
-        const WarpRegions regions =
-            isWhole ? wholeRow(block) : findRegions(row, lumaLimits(src), block.left, block.right);
-        auto* out = reinterpret_cast<Sample*>(rowOf(dst, y));
+void warpSamples(const Image* dst, const Image* src, const WarpBlock& block, int32_t y, WarpFlags flags) {
+    const WarpRow row = block.row(y);
+    if (row.dx < 1) return;
+    const WarpRegions regions = findRegions(row, lumaLimits(src), block);
+    auto* out = reinterpret_cast<Sample*>(rowOf(dst, y));
 
-        const auto fill = [&](int32_t begin, int32_t end) {
-            if (flags.fillOutside) std::fill(out + begin * kChannels, out + end * kChannels, Sample{0});
-        };
-        const auto copy = [&](int32_t begin, int32_t end) {
-            WarpRow at = row.from(begin - block.left);
-            for (int32_t x = begin; x < end; ++x, at.x += at.dx, at.y += at.dy) {
-                const Spot spot(src, 0, at.x, at.y);
-                const auto* pixel = reinterpret_cast<const Sample*>(spot.row) + spot.column * kChannels;
-                for (int32_t c = 0; c < kChannels; ++c) out[x * kChannels + c] = pixel[c];
+    const auto fill = [&](int32_t begin, int32_t end) {
+        if (flags.fillOutside) std::fill(out + begin * kChannels, out + end * kChannels, Sample{0});
+    };
+    const auto copy = [&](int32_t begin, int32_t end) {
+        WarpRow at = row.from(begin - block.left);
+        for (int32_t x = begin; x < end; ++x, at.x += at.dx, at.y += at.dy) {
+            const Spot spot(src, 0, at.x, at.y);
+            const auto* pixel = reinterpret_cast<const Sample*>(spot.row) + spot.column * kChannels;
+            for (int32_t c = 0; c < kChannels; ++c) out[x * kChannels + c] = pixel[c];
+        }
+    };
+    const auto interpolate = [&](int32_t begin, int32_t end) {
+        WarpRow at = row.from(begin - block.left);
+        for (int32_t x = begin; x < end; ++x, at.x += at.dx, at.y += at.dy) {
+            const Spot spot(src, 0, at.x, at.y);
+            const auto* p0 = reinterpret_cast<const Sample*>(spot.row) + spot.column * kChannels;
+            const auto* p1 = reinterpret_cast<const Sample*>(spot.below) + spot.column * kChannels;
+            const Wide fx = spot.fx, fy = spot.fy;
+            for (int32_t c = 0; c < kChannels; ++c) {
+                const Wide top = (p0[c] * (32768 - fx) + p0[c + kChannels] * fx) >> 15;
+                const Wide bottom = (p1[c] * (32768 - fx) + p1[c + kChannels] * fx) >> 15;
+                out[x * kChannels + c] = static_cast<Sample>((top * (32768 - fy) + bottom * fy) >> 15);
             }
-        };
-        const auto interpolate = [&](int32_t begin, int32_t end) {
-            WarpRow at = row.from(begin - block.left);
-            for (int32_t x = begin; x < end; ++x, at.x += at.dx, at.y += at.dy) {
-                const Spot spot(src, 0, at.x, at.y);
-                const auto* p0 = reinterpret_cast<const Sample*>(spot.row) + spot.column * kChannels;
-                const auto* p1 = reinterpret_cast<const Sample*>(spot.below) + spot.column * kChannels;
-                const Wide fx = spot.fx, fy = spot.fy;
-                for (int32_t c = 0; c < kChannels; ++c) {
-                    const Wide top = (p0[c] * (32768 - fx) + p0[c + kChannels] * fx) >> 15;
-                    const Wide bottom = (p1[c] * (32768 - fx) + p1[c + kChannels] * fx) >> 15;
-                    out[x * kChannels + c] = static_cast<Sample>((top * (32768 - fy) + bottom * fy) >> 15);
-                }
-            }
-        };
+        }
+    };
 
-        fill(block.left, regions.begin);
-        copy(regions.begin, regions.linearBegin);
-        flags.bilinear ? interpolate(regions.linearBegin, regions.linearEnd)
-                       : copy(regions.linearBegin, regions.linearEnd);
-        copy(regions.linearEnd, regions.end);
-        fill(regions.end, block.right);
-    });
+    fill(block.left, regions.begin);
+    copy(regions.begin, regions.linearBegin);
+    flags.bilinear ? interpolate(regions.linearBegin, regions.linearEnd)
+                   : copy(regions.linearBegin, regions.linearEnd);
+    copy(regions.linearEnd, regions.end);
+    fill(regions.end, block.right);
 }
 
 // One byte between four neighbours with 15-bit weights; `across` is the distance to the right one.
@@ -90,13 +72,18 @@ uint8_t fineSample(const Spot& spot, int32_t at, int32_t across) {
     return static_cast<uint8_t>(((32768 - spot.fy) * (top >> 10) + spot.fy * (bottom >> 10)) >> 20);
 }
 
-// The same with 7-bit weights.
-uint8_t coarseSample(const Spot& spot) {
-    const uint8_t *p0 = spot.row + spot.column, *p1 = spot.below + spot.column;
-    const int32_t wx = spot.fx >> 8, wy = spot.fy >> 8;
-    const int32_t top = p0[0] * (128 - wx) + p0[1] * wx;
-    const int32_t bottom = p1[0] * (128 - wx) + p1[1] * wx;
-    return static_cast<uint8_t>(((128 - wy) * top + wy * bottom + 8192) >> 14);
+// Eight pixels of any rows with 7-bit weights, from the first one's place on.
+void coarseSamples(uint8_t* __restrict out, const Spot& spot, const WarpRow& row) {
+    const ptrdiff_t pitch = spot.below - spot.row;
+    const auto dx = static_cast<int32_t>(row.dx), dy = static_cast<int32_t>(row.dy);
+    for (int32_t j = 0; j < 8; ++j) {
+        const int32_t x = spot.fx + j * dx, y = spot.fy + j * dy;
+        const int32_t wx = x >> 8 & 127, wy = y >> 8 & 127;
+        const uint8_t *p0 = spot.row + (y >> 15) * pitch + spot.column + (x >> 15), *p1 = p0 + pitch;
+        const int32_t top = p0[0] * (128 - wx) + p0[1] * wx;
+        const int32_t bottom = p1[0] * (128 - wx) + p1[1] * wx;
+        out[j] = static_cast<uint8_t>(((128 - wy) * top + wy * bottom + 8192) >> 14);
+    }
 }
 
 // The runs of plane 0 of an 8-bit block. Eight pixels that lie between the same two source rows form a group,
@@ -104,18 +91,17 @@ uint8_t coarseSample(const Spot& spot) {
 class LumaRun {
   public:
     LumaRun(uint8_t* out, const Image* src, const WarpRow& row, int32_t left)
-        : out_(out), src_(src), row_(row), left_(left), last_(src->width - 1) {
-        if (row.dx > 65534) return;
-        for (int32_t j = 0; j < 8; ++j) {
-            stepsX_[j] = static_cast<int32_t>((128 + j * row.dx) >> 8);
-            stepsY_[j] = static_cast<int32_t>((128 + j * row.dy) >> 8);
-        }
-    }
+        : out_(out),
+          src_(src),
+          source_{src->plane0, src->pitch0, src->width, src->height},
+          row_(row),
+          left_(left),
+          formsGroups_(row.dx <= 65534),
+          steps_(formsGroups_ ? WarpPoint{row.dx, row.dy} : WarpPoint{0, 0}) {}
 
     void copy(int32_t begin, int32_t end) const {
-        WarpRow at = row_.from(begin - left_);
-        for (int32_t x = begin; x < end; ++x, at = at.from(1)) {
-            const Spot spot(src_, 0, at.x, at.y);
+        for (int32_t x = begin; x < end; ++x) {
+            const Spot spot = spotAt(x);
             out_[x] = spot.row[spot.column];
         }
     }
@@ -123,18 +109,21 @@ class LumaRun {
     void copyGroups(int32_t begin, int32_t end) const {
         forGroups(
             begin, end,
-            [&](int32_t x, const Spot& spot) {
-                for (int32_t j = 0; j < 8; ++j) out_[x + j] = spot.row[columnOf(spot, j)];
+            [&](int32_t x, WarpPoint at) {
+                const Spot spot(src_, 0, at.x, at.y);
+                for (int32_t j = 0; j < 8; ++j) {
+                    const int32_t ahead = ((spot.fx >> 8) + steps_.x[j]) >> 7;
+                    out_[x + j] = spot.row[std::min(spot.column + ahead, src_->width - 1)];
+                }
             },
-            [&](int32_t x) { copy(x, x + 8); }, [&](int32_t x) { copy(x, end); });
+            [&](int32_t x, WarpPoint) { copy(x, x + 8); }, [&](int32_t x) { copy(x, end); });
     }
 
     void interpolate(int32_t begin, int32_t end) const {
         forGroups(
-            begin, end, [&](int32_t x, const Spot& spot) { interpolateGroup(out_ + x, spot); },
-            [&](int32_t x) {
-                for (int32_t j = 0; j < 8; ++j) out_[x + j] = coarseSample(spotAt(x + j));
-            },
+            begin, end,
+            [&](int32_t x, WarpPoint at) { warp::sampleGroup<1, 0>(out_ + x, source_, at, steps_); },
+            [&](int32_t x, WarpPoint at) { coarseSamples(out_ + x, Spot(src_, 0, at.x, at.y), row_); },
             [&](int32_t x) {
                 for (; x < end; ++x) {
                     const Spot spot = spotAt(x);
@@ -149,52 +138,33 @@ class LumaRun {
         return Spot(src_, 0, at.x, at.y);
     }
 
-    // The first column of a group's pixel j. Rounding up must not leave the row.
-    int32_t columnOf(const Spot& spot, int32_t j) const {
-        return std::min(spot.column + (((spot.fx >> 8) + stepsX_[j]) >> 7), last_);
-    }
-
+    // Calls group(x, position) or, where a group would change rows, eight(x, position), and rest(x) for what
+    // is left.
     template <class Group, class Eight, class Rest>
     void forGroups(int32_t begin, int32_t end, const Group& group, const Eight& eight,
                    const Rest& rest) const {
+        const WarpRow first = row_.from(begin - left_);
+        const WarpPoint step = WarpPoint{row_.dx, row_.dy} * 8;
         int32_t x = begin;
-        if (row_.dx <= 65534) {
-            for (; x + 8 <= end; x += 8) {
-                const Spot spot = spotAt(x);
-                const int64_t lastY = spot.fy + 8 * row_.dy;
-                lastY >= 0 && lastY <= 32767 ? group(x, spot) : eight(x);
-            }
+        for (WarpPoint at = {first.x, first.y}; formsGroups_ && x + 8 <= end; x += 8, at = at + step) {
+            const int64_t lastY = (at.y & 32767) + step.y;
+            lastY >= 0 && lastY <= 32767 ? group(x, at) : eight(x, at);
         }
         rest(x);
     }
 
-    void interpolateGroup(uint8_t* __restrict out, const Spot& spot) const {
-        int32_t corners[4][8], wx[8], wy[8];
-        for (int32_t j = 0; j < 8; ++j) {
-            const int32_t column = columnOf(spot, j), right = std::min(column + 1, last_);
-            corners[0][j] = spot.row[column];
-            corners[1][j] = spot.row[right];
-            corners[2][j] = spot.below[column];
-            corners[3][j] = spot.below[right];
-            wx[j] = ((spot.fx >> 8) + stepsX_[j]) & 127;
-            wy[j] = std::clamp((spot.fy >> 8) + stepsY_[j], 0, 128);
-        }
-        for (int32_t j = 0; j < 8; ++j) {
-            const int32_t top = (corners[0][j] * (128 - wx[j]) + corners[1][j] * wx[j]) >> 7;
-            const int32_t bottom = (corners[2][j] * (128 - wx[j]) + corners[3][j] * wx[j]) >> 7;
-            out[j] = static_cast<uint8_t>((top * (128 - wy[j]) + bottom * wy[j] + 64) >> 7);
-        }
-    }
-
     uint8_t* const out_;
     const Image* const src_;
+    const WarpSource source_;
     const WarpRow row_;
-    const int32_t left_, last_;
-    int32_t stepsX_[8], stepsY_[8];
+    const int32_t left_;
+    const bool formsGroups_;
+    const warp::GroupSteps<1> steps_;
 };
 
 void warpLumaRow(uint8_t* out, const WarpBlock& block, const Image* src, const WarpRow& row,
-                 WarpRegions regions, WarpFlags flags) {
+                 WarpFlags flags) {
+    WarpRegions regions = findRegions(row, lumaLimits(src), block);
     const LumaRun run(out, src, row, block.left);
     if (flags.edgeAsOutside) {
         regions.begin = flags.bilinear ? regions.linearBegin : block.right;
@@ -215,25 +185,36 @@ void warpLumaRow(uint8_t* out, const WarpBlock& block, const Image* src, const W
     }
 }
 
+// Neighbouring source pairs with the weights of the first one, in 5 bits.
+template <int kPairs>
+void mixPairs(uint8_t* __restrict out, const Spot& spot) {
+    const uint8_t *p0 = spot.row + 2 * spot.column, *p1 = spot.below + 2 * spot.column;
+    const auto ex = static_cast<uint16_t>((32768 - spot.fx) >> 10);
+    const auto ey = static_cast<uint16_t>((32768 - spot.fy) >> 10);
+    for (int32_t b = 0; b < 2 * kPairs; ++b) {
+        const auto left = static_cast<uint16_t>(p0[b] * ey + p1[b] * (32 - ey) + 4);
+        const auto right = static_cast<uint16_t>(p0[b + 2] * ey + p1[b + 2] * (32 - ey) + 4);
+        out[b] = static_cast<uint8_t>(
+            static_cast<uint16_t>((left >> 3) * ex + (right >> 3) * (32 - ex) + 64) >> 7);
+    }
+}
+
 // Interpolates the chroma pairs of the columns from `begin` to `end`; `at` is the first one's position on the
-// chroma plane. Four pairs that follow one another in the source share the weights of the first.
+// chroma plane. Four pairs that follow one another in the source are mixed at once.
 void interpolatePairs(uint8_t* out, const Image* src, WarpRow at, int32_t begin, int32_t end) {
     int32_t x = begin;
     while (x + 8 < end) {
         const Spot spot(src, 1, at.x, at.y);
-        const int32_t ex = (32768 - spot.fx) >> 10, ey = (32768 - spot.fy) >> 10;
         const int64_t lastY = spot.fy + 4 * at.dy;
-        const bool isGroup = (spot.fx + 4 * at.dx) >> 15 == 4 && lastY >= 0 && lastY <= 32767;
-        const int32_t pairs = isGroup ? 4 : 1;
-        const uint8_t *p0 = spot.row + 2 * spot.column, *p1 = spot.below + 2 * spot.column;
-        for (int32_t b = 0; b < 2 * pairs; ++b) {
-            const int32_t left = p0[b] * ey + p1[b] * (32 - ey);
-            const int32_t right = p0[b + 2] * ey + p1[b + 2] * (32 - ey);
-            out[x + b] =
-                static_cast<uint8_t>((((left + 4) >> 3) * ex + ((right + 4) >> 3) * (32 - ex) + 64) >> 7);
+        if ((spot.fx + 4 * at.dx) >> 15 == 4 && lastY >= 0 && lastY <= 32767) {
+            mixPairs<4>(out + x, spot);
+            x += 8;
+            at = at.from(4);
+        } else {
+            mixPairs<1>(out + x, spot);
+            x += 2;
+            at = at.from(1);
         }
-        x += 2 * pairs;
-        at = at.from(pairs);
     }
     for (; x < end; x += 2, at = at.from(1)) {
         const Spot spot(src, 1, at.x, at.y);
@@ -242,13 +223,13 @@ void interpolatePairs(uint8_t* out, const Image* src, WarpRow at, int32_t begin,
     }
 }
 
-void warpChromaRow(uint8_t* out, const WarpBlock& block, const Image* src, const WarpRow& row, bool isWhole,
+void warpChromaRow(uint8_t* out, const WarpBlock& block, const Image* src, const WarpRow& row,
                    WarpFlags flags) {
     // A pair belongs to the block of its first column.
     const int32_t left = alignUp(block.left, 2), right = alignUp(block.right, 2);
     WarpRegions regions = {left, left, right, right};
-    if (!isWhole) {
-        const WarpRegions exact = findRegions(row, chromaLimits(src), block.left, block.right);
+    if (!block.liesWellInside) {
+        const WarpRegions exact = findRegions(row, chromaLimits(src), block);
         regions.begin = alignUp(exact.begin, 2);
         regions.linearBegin = alignUp(exact.linearBegin, 2);
         regions.end = std::max(exact.end & ~1, regions.begin);
@@ -273,7 +254,7 @@ void warpChromaRow(uint8_t* out, const WarpBlock& block, const Image* src, const
         std::fill(out + regions.end, out + right, uint8_t{128});
     }
     copy(regions.begin, regions.linearBegin);
-    if (flags.bilinearChroma && (flags.bilinear || !isWhole)) {
+    if (flags.bilinearChroma && (flags.bilinear || !block.liesWellInside)) {
         interpolatePairs(out, src, positionOf(regions.linearBegin), regions.linearBegin, regions.linearEnd);
     } else {
         copy(regions.linearBegin, regions.linearEnd);
@@ -283,31 +264,25 @@ void warpChromaRow(uint8_t* out, const WarpBlock& block, const Image* src, const
 
 }  // namespace
 
-void warpBlock8(const Image* dst, const WarpBlock& block, const Image* src, const WarpQuad& quad,
-                WarpFlags flags) {
-    forEachRow(src, block, quad, [&](int32_t y, const WarpRow& row, bool isWhole) {
-        const WarpRegions regions =
-            isWhole ? wholeRow(block) : findRegions(row, lumaLimits(src), block.left, block.right);
-        warpLumaRow(rowOf(dst, y), block, src, row, regions, flags);
-        if (y % 2 == 0 && isSemiplanar420(dst->format)) {
-            warpChromaRow(rowOf(dst, y / 2, 1), block, src, row, isWhole, flags);
-        }
-    });
+void warpRow8(const Image* dst, const Image* src, const WarpBlock& block, int32_t y, WarpFlags flags) {
+    const WarpRow row = block.row(y);
+    if (row.dx < 1) return;
+    warpLumaRow(rowOf(dst, y), block, src, row, flags);
+    if (y % 2 == 0 && isSemiplanar420(dst->format)) {
+        warpChromaRow(rowOf(dst, y / 2, 1), block, src, row, flags);
+    }
 }
 
-void warpBlock8888(const Image* dst, const WarpBlock& block, const Image* src, const WarpQuad& quad,
-                   WarpFlags flags) {
-    warpSamples<uint8_t, 4, int32_t>(dst, block, src, quad, flags);
+void warpRow8888(const Image* dst, const Image* src, const WarpBlock& block, int32_t y, WarpFlags flags) {
+    warpSamples<uint8_t, 4, int32_t>(dst, src, block, y, flags);
 }
 
-void warpBlockInt32(const Image* dst, const WarpBlock& block, const Image* src, const WarpQuad& quad,
-                    WarpFlags flags) {
-    warpSamples<int32_t, 1, int64_t>(dst, block, src, quad, flags);
+void warpRowInt32(const Image* dst, const Image* src, const WarpBlock& block, int32_t y, WarpFlags flags) {
+    warpSamples<int32_t, 1, int64_t>(dst, src, block, y, flags);
 }
 
-void warpBlockUint16(const Image* dst, const WarpBlock& block, const Image* src, const WarpQuad& quad,
-                     WarpFlags flags) {
-    warpSamples<uint16_t, 1, uint32_t>(dst, block, src, quad, flags);
+void warpRowUint16(const Image* dst, const Image* src, const WarpBlock& block, int32_t y, WarpFlags flags) {
+    warpSamples<uint16_t, 1, uint32_t>(dst, src, block, y, flags);
 }
 
 }  // namespace KAV_ENGINE

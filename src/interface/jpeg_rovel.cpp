@@ -1,3 +1,4 @@
+// The instance, its settings, and the calls that open and close a run.
 #include <algorithm>
 #include <cstring>
 
@@ -200,7 +201,7 @@ void storeIfAtMost(T* field, T value, T most) {
 
 }  // namespace
 
-// --------------------------------------------------------------------------------------------------- streams
+// --------------------------------------------------------------------------------------------- streams
 
 namespace KAV_ENGINE {
 
@@ -247,8 +248,7 @@ Status openOutput(JpegRovelContext* context) {
 
 }  // namespace KAV_ENGINE
 
-// ---------------------------------------------------------------------------------------------------
-// instance
+// -------------------------------------------------------------------------------------------- instance
 
 const char* kavori_JpegRovel_getVersion(void) {
     return "Kavori Jpeg Rovel Ver1.0.0 2015/07/30";
@@ -319,8 +319,7 @@ int32_t kavori_JpegRovel_finalize(kavori_JpegRovel* codec) {
     return kOk;
 }
 
-// ---------------------------------------------------------------------------------------------------
-// settings
+// -------------------------------------------------------------------------------------------- settings
 
 int32_t kavori_JpegRovel_setFunction(kavori_JpegRovel* codec, int32_t function) {
     const Call call(codec, true, kBeforeStart);
@@ -449,8 +448,7 @@ int32_t kavori_JpegRovel_getEncodeParam(kavori_JpegRovel* codec, kavori_JpegRove
     return call.status();
 }
 
-// --------------------------------------------------------------------------------------------------------
-// run
+// ------------------------------------------------------------------------------------------------- run
 
 int32_t kavori_JpegRovel_start(kavori_JpegRovel* codec) {
     const Call call(codec, true, kAnyState);

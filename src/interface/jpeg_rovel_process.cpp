@@ -16,8 +16,7 @@ constexpr PelKernelDesc kEncodeKernel = {
 constexpr PelKernelDesc kDecodeKernel = {
     JpegRovel_decodeKernelLoop, {.item = runItemInline<JpegRovel_decodeKernelTask>}, kPelPerItem};
 
-// -----------------------------------------------------------------------------------------------------
-// encode
+// ---------------------------------------------------------------------------------------------- encode
 
 // Strip 0 goes straight to the output, the others to streams of their own.
 Status prepareStrips(JpegRovelContext* context, JpegRovelEncodeTask* tasks) {
@@ -100,8 +99,7 @@ Status encode(JpegRovelContext* context) {
     return status | finishOutput(context);
 }
 
-// -----------------------------------------------------------------------------------------------------
-// decode
+// ---------------------------------------------------------------------------------------------- decode
 
 // How the MCU rows are spread over tasks; no tasks when the picture must be decoded in one go.
 struct SegmentPlan {
@@ -131,7 +129,6 @@ Status prepareSegment(const JpegRovelContext* context, JpegRovelDecodeTask* task
     Status status = openInput(context, &task->input);
     if (status == kOk) status = JpegDec_makeJpegDecClone(&task->clone, &context->decoder, task->input.stream);
     if (status != kOk) closeInput(&task->input);
-    task->clone.ditherSeeds = task->ditherSeeds;
     task->decoder = &task->clone;
     return status;
 }
@@ -151,7 +148,6 @@ Status decodeSegments(JpegRovelContext* context, const Placement& placement, con
         task->firstRow = count * plan.rowsPerTask;
         task->endRow = std::min(task->firstRow + plan.rowsPerTask, context->decoder.mcuRows);
         task->position = positions[count * plan.segmentsPerTask];
-        std::copy_n(context->ditherSeeds, 4, task->ditherSeeds);
         if (count > 0 && prepareSegment(context, task) != kOk) break;
     }
     tasks[count - 1].endRow = context->decoder.mcuRows;  // also what further tasks would have done
@@ -287,9 +283,9 @@ int32_t kavori_JpegRovel_process(kavori_JpegRovel* codec) {
                function & kEncodesOrThumbnail) {
         call->state = kEncoding;
         status = encode(call.context());
-        const bool wantsThumbnail = call->thumbnailState == ThumbnailState::requested;
-        if (status == kOk || !wantsThumbnail)
-            call->state = kEncoded;  // a failed thumbnail can be tried again
+        // A thumbnail that failed can be tried again.
+        const bool thumbnailFailed = status != kOk && call->thumbnailState == ThumbnailState::requested;
+        if (!thumbnailFailed) call->state = kEncoded;
     }
     return status;
 }

@@ -20,7 +20,6 @@ struct JpegRovelDecodeTask {
     int32_t placementX, placementY;
     int32_t firstRow, endRow;  // of MCUs
     uint32_t position;         // of the first segment's data in the stream
-    uint32_t ditherSeeds[4];
     JpegInput input;
     JpegDec clone;
 };

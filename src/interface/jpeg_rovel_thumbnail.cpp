@@ -26,11 +26,12 @@ Status clearToBlack(Image* image) {
         return ImageYuv422Interleaved_clear_sub(image, group[0], group[1], group[2], group[3]);
     }
     if (format == kYuv444Yuv) return ImageYuv444Interleaved_clear_sub(image, 0, 128, 128);
-    std::memset(image->plane0, 0, Image_getSize(image->width, image->height, format, kBytes0));
-    if (image->plane1)
-        std::memset(image->plane1, 128, Image_getSize(image->width, image->height, format, kBytes1));
-    if (image->plane2)
-        std::memset(image->plane2, 128, Image_getSize(image->width, image->height, format, kBytes2));
+    const auto bytes = [=](ImageSize plane) {
+        return Image_getSize(image->width, image->height, format, plane);
+    };
+    std::memset(image->plane0, 0, bytes(kBytes0));
+    if (image->plane1) std::memset(image->plane1, 128, bytes(kBytes1));
+    if (image->plane2) std::memset(image->plane2, 128, bytes(kBytes2));
     return kOk;
 }
 

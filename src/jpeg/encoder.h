@@ -49,7 +49,7 @@ struct JpegEnc {
     uint8_t luma[4][64];  // the MCU's blocks: top left, top right, bottom left, bottom right
     uint8_t cb[64];
     uint8_t cr[64];
-    JpegEncInput input;
+    JpegEncInput* input;
     int32_t appSegments;  // fetched through the callback when the header is written
     int32_t appSegmentBytes;
     int32_t writesAppSegments;  // 0: they are only fetched and counted

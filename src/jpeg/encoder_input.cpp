@@ -64,8 +64,7 @@ void spreadPairs(uint8_t* out, const uint8_t* chroma, int32_t columns, int32_t s
     }
 }
 
-// ---------------------------------------------------------------------------------------------- RGB and
-// 4:4:4
+// --------------------------------------------------------------------------------------- RGB and 4:4:4
 
 // Three channels of up to 16 neighbouring pixels. Loops run over all 16, which makes them vector code; what
 // lies beyond the valid pixels is not used.
@@ -160,9 +159,11 @@ struct Squares {
 
 void averageSquares(int16_t* __restrict out, const int16_t* __restrict above, const int16_t* __restrict below,
                     int32_t rounding) {
+    uint16_t columns[16];
+    for (int32_t i = 0; i < 16; ++i) columns[i] = static_cast<uint16_t>(above[i] + below[i]);
     for (int32_t i = 0; i < 8; ++i) {
-        const int32_t sum = above[2 * i] + above[2 * i + 1] + below[2 * i] + below[2 * i + 1];
-        out[i] = static_cast<int16_t>((sum + rounding) >> 2);
+        const auto sum = static_cast<uint16_t>(columns[2 * i] + columns[2 * i + 1] + rounding);
+        out[i] = static_cast<int16_t>(sum >> 2);
     }
 }
 
@@ -232,7 +233,7 @@ void fillWhole565(uint8_t* luma, uint8_t* cb, uint8_t* cr, const Image* image, i
     }
 }
 
-// -------------------------------------------------------------------------------------- YUV 4:2:0 and 4:2:2
+// --------------------------------------------------------------------------------- YUV 4:2:0 and 4:2:2
 
 // Copies every kStep-th byte, one for each pair of pixels.
 template <int32_t kStep>
@@ -372,7 +373,7 @@ Status JpegEncFunc_Rgb565toImageYuv422_NEON(uint8_t* luma, uint8_t* cb, uint8_t*
 #undef KAV_FOR_AREAS
 #undef KAV_CONVERTER
 
-JpegEncInput encoderInput(ImageFormat format) {
+JpegEncInput* encoderInput(ImageFormat format) {
     if (format == kRgb565) return JpegEncFunc_fromImageRgb565;
     if (format == kRgb888 || format == kBgr888) return JpegEncFunc_fromImageRgb888;
     if (Image_isUint8888(format)) return JpegEncFunc_fromImageUint8888;

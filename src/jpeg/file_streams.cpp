@@ -75,8 +75,7 @@ Status destroyHandle(Stream* stream) {
     return kOk;
 }
 
-// ------------------------------------------------------------------------------------------------
-// IStreamFile
+// ----------------------------------------------------------------------------------------- IStreamFile
 
 void rewindFile(IStreamFile* stream) {
     stream->bufferStart = stream->bufferLength = 0;
@@ -281,8 +280,7 @@ Status IStreamFile_setBuffer(IStreamFile* stream, void* memory, int32_t capacity
     return kOk;
 }
 
-// ------------------------------------------------------------------------------------------------
-// OStreamFile
+// ----------------------------------------------------------------------------------------- OStreamFile
 
 namespace {
 
@@ -460,8 +458,7 @@ Status OStreamFile_setBufferSize(OStreamFile* stream, int32_t size, int32_t memo
     return kOk;
 }
 
-// ------------------------------------------------------------------------------------------ default
-// callbacks
+// ----------------------------------------------------------------------------------- default callbacks
 
 namespace {
 

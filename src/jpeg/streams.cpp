@@ -76,8 +76,7 @@ char* copyStreamName(Env* env, const char* name) {
     return copy;
 }
 
-// ----------------------------------------------------------------------------------------------
-// IStreamMemory
+// --------------------------------------------------------------------------------------- IStreamMemory
 
 Status construct_IStreamMemory(IStreamMemory* stream, Env* env) {
     *stream = {{stream, IStreamMemory_open, IStreamMemory_openExt, IStreamMemory_close, IStreamMemory_read,
@@ -133,8 +132,7 @@ Status IStreamMemory_seek(IStream* self, int32_t position) {
     return kOk;
 }
 
-// ----------------------------------------------------------------------------------------------
-// OStreamMemory
+// --------------------------------------------------------------------------------------- OStreamMemory
 
 Status construct_OStreamMemory(OStreamMemory* stream, Env* env) {
     *stream = {};
@@ -224,8 +222,7 @@ Status OStreamMemory_sync(OStream* self, void* argument) {
     return status;
 }
 
-// ----------------------------------------------------------------------------------------------
-// OStreamBlocks
+// --------------------------------------------------------------------------------------- OStreamBlocks
 
 namespace {
 

@@ -17,29 +17,22 @@ constexpr int32_t kPixel = 32768;  // in Q15
 enum class Weight { kEqual, kStrength, kPositiveStrength, kWholeStrength, kResidual };
 
 struct FitRule {
-    int32_t droppedBits;  // of the tracked positions, which are in Q15
-    Weight weight;
-    bool twoPasses;             // the second one without the outliers of the first
-    bool allLevels;             // the coarser levels' points help
+    Weight weight = Weight::kEqual;
+    int32_t droppedBits = 0;    // of the tracked positions, which are in Q15
+    bool twoPasses = false;     // the second one without the outliers of the first
+    bool allLevels = false;     // the coarser levels' points help
     bool marksInliers = false;  // a single pass takes every point for an inlier
     bool reportsStatus = true;
 };
 
+// By SoftGyroEstimator.
 constexpr FitRule kFitRules[] = {
-    {.droppedBits = 15,
-     .weight = Weight::kEqual,
-     .twoPasses = false,
-     .allLevels = false,
-     .reportsStatus = false},
-    {.droppedBits = 0,
-     .weight = Weight::kPositiveStrength,
-     .twoPasses = false,
-     .allLevels = false,
-     .marksInliers = true},
-    {},  // random sampling
-    {.droppedBits = 0, .weight = Weight::kStrength, .twoPasses = true, .allLevels = false},
-    {.droppedBits = 10, .weight = Weight::kResidual, .twoPasses = false, .allLevels = false},
-    {.droppedBits = 10, .weight = Weight::kWholeStrength, .twoPasses = true, .allLevels = true},
+    {.weight = Weight::kEqual, .droppedBits = 15, .reportsStatus = false},
+    {.weight = Weight::kPositiveStrength, .marksInliers = true},
+    {},  // random sampling has no rule
+    {.weight = Weight::kStrength, .twoPasses = true},
+    {.weight = Weight::kResidual, .droppedBits = 10},
+    {.weight = Weight::kWholeStrength, .droppedBits = 10, .twoPasses = true, .allLevels = true},
 };
 
 // In Q15.
@@ -145,7 +138,7 @@ int64_t residualOf(const Mvec8Real& model, const Pair& pair) {
 }
 
 bool isInlier(const Fit& fit, int64_t residual) {
-    if (fit.gyro->estimator == kFitLevelsTwoPass) return residual < 2048;  // 2 pixels^2
+    if (fit.rule.allLevels) return residual < 2048;  // 2 pixels^2
     if (usesLens(fit)) return residual < 6144;
     return residual >> 10 < fit.gyro->outlierLimit;
 }

@@ -21,51 +21,61 @@ struct LumaGroup {
     Words8 top, bottom, wx, wy;
 };
 
-// Finds the neighbours along a path; eight pixels at once where they lie between the same two source rows and
-// within sixteen bytes of each.
-class NeighbourFinder {
+// Walks along a path and finds the neighbours of its pixels; of eight at once where they lie between the same
+// two source rows and within sixteen bytes of each.
+class NeighbourWalk {
   public:
-    NeighbourFinder(const Image* src, const LinePath& path)
+    NeighbourWalk(const Image* src, const LinePath& path)
         : plane_(src->plane0),
           pitch_(src->pitch0),
           lastWindow_(rowOf(src, src->height - 1) + src->width - 16),
-          hasSmallSteps_(path.dx >= 0 && path.dx < 2 * 32768 && path.dy > -4096 && path.dy < 4096),
+          at_(path),
           stepsX_(path.dx),
-          stepsY_(Words8{0, 1, 2, 3, 4, 5, 6, 7} * static_cast<uint16_t>(path.dy)) {}
-
-    LumaGroup find(const LinePath& at) const {
-        const uint8_t* top = pixelAt(at);
-        const uint8_t* bottom = top + pitch_;
-        const int32_t y = at.y & 32767;
-        if (!hasSmallSteps_ || static_cast<uint32_t>(y + 7 * at.dy) > 32767 || bottom > lastWindow_)
-            return findEach(at, 8);
-        __builtin_prefetch(top + kAhead);
-        const Words8 x = stepsX_.from(at.x & 32767);
-        const Bytes16 indices = pairIndices<1>(x);
-        return {reinterpret_cast<Words8>(lookUp(loadBytes(top), indices)),
-                reinterpret_cast<Words8>(lookUp(loadBytes(bottom), indices)), x & 127,
-                (stepsY_ + static_cast<uint16_t>(y)) >> 8};
+          stepsY_(Words8{0, 1, 2, 3, 4, 5, 6, 7} * static_cast<uint16_t>(path.dy)) {
+        const bool hasSmallSteps = path.dx >= 0 && path.dx < 2 * 32768 && path.dy > -4096 && path.dy < 4096;
+        if (!hasSmallSteps) lastWindow_ = nullptr;
     }
 
-    // Not inline: the common case needs the registers.
-    [[gnu::noinline]] LumaGroup findEach(LinePath at, int32_t count) const {
+    LumaGroup nextEight() {
+        const int32_t x = at_.x, y = at_.y, fractionY = y & 32767;
+        at_ = at_.from(8);
+        const uint8_t* top = plane_ + (y >> 15) * pitch_ + (x >> 15);
+        const uint8_t* bottom = top + pitch_;
+        if (bottom > lastWindow_ || static_cast<uint32_t>(fractionY + 7 * at_.dy) > 32767)
+            return findEach(plane_, pitch_, x, y, at_.dx, at_.dy, 8);
+        __builtin_prefetch(top + kAhead);
+        const Words8 positions = stepsX_.from(x & 32767);
+        const Bytes16 indices = pairIndices<1>(positions);
+        return {reinterpret_cast<Words8>(lookUp(loadBytes(top), indices)),
+                reinterpret_cast<Words8>(lookUp(loadBytes(bottom), indices)), positions & 127,
+                (stepsY_ + static_cast<uint16_t>(fractionY)) >> 8};
+    }
+
+    // The last ones, fewer than eight.
+    LumaGroup rest(int32_t count) const {
+        return findEach(plane_, pitch_, at_.x, at_.y, at_.dx, at_.dy, count);
+    }
+
+  private:
+    // Not inline, and without the object: the common case needs the registers.
+    [[gnu::noinline]] static LumaGroup findEach(const uint8_t* plane, ptrdiff_t pitch, int32_t x, int32_t y,
+                                                int32_t dx, int32_t dy, int32_t count) {
         uint16_t top[8] = {}, bottom[8] = {}, wx[8] = {}, wy[8] = {};
-        for (int32_t i = 0; i < count; ++i, at = at.from(1)) {
-            std::memcpy(&top[i], pixelAt(at), 2);
-            std::memcpy(&bottom[i], pixelAt(at) + pitch_, 2);
-            wx[i] = (at.x >> 8) & 127;
-            wy[i] = (at.y >> 8) & 127;
+        for (int32_t i = 0; i < count; ++i, x = advance(x, dx), y = advance(y, dy)) {
+            const uint8_t* pixel = plane + (y >> 15) * pitch + (x >> 15);
+            std::memcpy(&top[i], pixel, 2);
+            std::memcpy(&bottom[i], pixel + pitch, 2);
+            wx[i] = (x >> 8) & 127;
+            wy[i] = (y >> 8) & 127;
         }
         return {loadWords(top), loadWords(bottom), loadWords(wx), loadWords(wy)};
     }
 
-  private:
-    const uint8_t* pixelAt(const LinePath& at) const { return plane_ + (at.y >> 15) * pitch_ + (at.x >> 15); }
-
     const uint8_t* plane_;
     ptrdiff_t pitch_;
-    const uint8_t* lastWindow_;
-    bool hasSmallSteps_;
+    const uint8_t*
+        lastWindow_;  // where the last sixteen bytes of the plane begin; null when the steps are too large
+    LinePath at_;
     PixelSteps<1> stepsX_;
     Words8 stepsY_;
 };
@@ -85,16 +95,14 @@ Words8 mixNeighbours(const LumaGroup& at) {
 }
 
 template <Zero zero>
-void sampleLuma(uint8_t* line, int32_t length, const Image* src, const LinePath& path) {
+void sampleLine(uint8_t* line, int32_t length, const Image* src, const LinePath& path) {
     if (length <= 0) return;
-    const NeighbourFinder finder(src, path);
-    LinePath at = path;
+    NeighbourWalk walk(src, path);
     int32_t n = 0;
-    for (; n + 8 <= length; n += 8, at = at.from(8))
-        storeBytes(line + n, mixNeighbours<zero>(finder.find(at)));
+    for (; n + 8 <= length; n += 8) storeBytes(line + n, mixNeighbours<zero>(walk.nextEight()));
     if (n == length) return;
     uint8_t rest[8];
-    storeBytes(rest, mixNeighbours<zero>(finder.findEach(at, length - n)));
+    storeBytes(rest, mixNeighbours<zero>(walk.rest(length - n)));
     std::memcpy(line + n, rest, length - n);
 }
 
@@ -155,7 +163,7 @@ void blendLumaSpan(uint8_t* line, Span span, const Image* src, const LinePath& p
     uint8_t samples[kChunk];
     for (int32_t done = span.begin; done < span.end; done += kChunk) {
         const int32_t count = std::min(kChunk, span.end - done);
-        sampleLuma<Zero::kKeep>(samples, count, src, path.from(done));
+        sampleLine<Zero::kKeep>(samples, count, src, path.from(done));
         for (int32_t i = 0; i < count; ++i)
             line[done + i] = blendLuma(line[done + i], samples[i], ramp.at(done + i) >> 8);
     }
@@ -183,9 +191,13 @@ int32_t pairsOf(int32_t length) {
 
 }  // namespace
 
+void sampleLuma(uint8_t* line, int32_t length, const Image* src, const LinePath& path) {
+    sampleLine<Zero::kKeep>(line, length, src, path);
+}
+
 Span renderLuma(uint8_t* line, int32_t length, const Image* src, const LinePath& path) {
     const Span span = spanInside(path, length, src->width - 1, src->height - 1);
-    sampleLuma<Zero::kLiftUnlessEmpty>(line + span.begin, span.length(), src, path.from(span.begin));
+    sampleLine<Zero::kLiftUnlessEmpty>(line + span.begin, span.length(), src, path.from(span.begin));
     return span;
 }
 
@@ -212,10 +224,10 @@ Status QP4R_render_line_uint8_nocare(uint8_t* line, int32_t length, const Image*
             sampleGroup<1>(line + n, src, at);
             for (int32_t i = n; i < n + 8; ++i) line[i] = std::max<uint8_t>(line[i], 1);
         } else {
-            sampleLuma<Zero::kLift>(line + n, 8, src, at);
+            sampleLine<Zero::kLift>(line + n, 8, src, at);
         }
     }
-    sampleLuma<Zero::kLift>(line + n, length - n, src, path.from(n));
+    sampleLine<Zero::kLift>(line + n, length - n, src, path.from(n));
     return kOk;
 }
 

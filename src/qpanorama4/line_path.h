@@ -28,11 +28,12 @@ struct Span {
     int32_t length() const { return end - begin; }
 };
 
-// The pixels of a line whose samples (Q15) lie in columns [0, columns) and rows [0, rows) of the source. A
-// straight path enters and leaves them once.
-inline Span spanInside(const LinePath& path, int32_t length, int32_t columns, int32_t rows) {
-    const uint64_t right = static_cast<uint64_t>(std::max(columns, 0)) << 15;
-    const uint64_t bottom = static_cast<uint64_t>(std::max(rows, 0)) << 15;
+// The pixels of a line whose samples lie in columns [0, columns) and rows [0, rows) of the source, with
+// positions of `bits` fraction bits. A straight path enters and leaves them once.
+inline Span spanInside(const LinePath& path, int32_t length, int32_t columns, int32_t rows,
+                       int32_t bits = 15) {
+    const uint64_t right = static_cast<uint64_t>(std::max(columns, 0)) << bits;
+    const uint64_t bottom = static_cast<uint64_t>(std::max(rows, 0)) << bits;
     const auto inside = [&](int32_t n) {
         return static_cast<uint64_t>(path.x + int64_t{n} * path.dx) < right &&
                static_cast<uint64_t>(path.y + int64_t{n} * path.dy) < bottom;
@@ -49,6 +50,9 @@ inline Span spanNearest(const LinePath& path, int32_t length, int32_t columns, i
     return spanInside({advance(path.x, kHalf), advance(path.y, kHalf), path.dx, path.dy}, length, columns,
                       rows);
 }
+
+// Bilinear samples as they are, 0 included; all lie inside the source.
+void sampleLuma(uint8_t* line, int32_t length, const Image* src, const LinePath& path);
 
 // The bounds-tested lines of canvas_lines.h, which return the pixels or pairs that they wrote.
 Span renderLuma(uint8_t* line, int32_t length, const Image* src, const LinePath& path);

@@ -4,6 +4,7 @@
 #include "core/numbers.h"
 #include "image/image.h"
 #include "image_proc/planes.h"
+#include "image_proc/row_pair_warp.h"
 #include "qpanorama4/canvas_lines.h"
 #include "qpanorama4/quad_path.h"
 
@@ -25,11 +26,11 @@ RowPair rowPairAt(const Image* dst, const Rectangle& to, int32_t row) {
             dst->format == kUint8 ? nullptr : rowOf(dst, y >> 1, 1) + (to.left & ~1)};
 }
 
-struct Frame {
+struct Source {
     const Image* luma;
     Image chroma;  // no pixels when the image is not semi-planar
 
-    explicit Frame(const Image* image) : luma(image), chroma{} {
+    explicit Source(const Image* image) : luma(image), chroma{} {
         if (image) Image_initSubImageUV(&chroma, image, 0, 0, image->width, image->height);
     }
 };
@@ -37,14 +38,14 @@ struct Frame {
 // Render a line of `width` pixels, or its chroma pairs, and return the bytes that the frame covers. Without
 // `testsBounds` it covers all.
 template <bool testsBounds>
-Span renderFrameLuma(uint8_t* line, int32_t width, const Frame& frame, const LinePath& at) {
+Span renderFrameLuma(uint8_t* line, int32_t width, const Source& frame, const LinePath& at) {
     if (testsBounds) return renderLuma(line, width, frame.luma, at);
     QP4R_render_line_uint8_nocare(line, width, frame.luma, at.x, at.y, at.dx, at.dy);
     return {0, width};
 }
 
 template <bool testsBounds>
-Span renderFrameChroma(uint8_t* line, int32_t width, const Frame& frame, const LinePath& at) {
+Span renderFrameChroma(uint8_t* line, int32_t width, const Source& frame, const LinePath& at) {
     if (testsBounds) {
         const Span pairs = renderNearestPairs(line, (width + 1) / 2, &frame.chroma, at);
         return {2 * pairs.begin, std::min(2 * pairs.end, width)};
@@ -56,7 +57,7 @@ Span renderFrameChroma(uint8_t* line, int32_t width, const Frame& frame, const L
 template <bool testsBounds>
 void renderQuad(Image* dst, const Rectangle& to, const Image* src, const int32_t* srcX, const int32_t* srcY) {
     if (to.empty()) return;
-    const Frame frame(src);
+    const Source frame(src);
     RowPairPath path(srcX, srcY, to.width, to.height);
     for (int32_t row = 0; row < to.height; row += 2, path.next()) {
         const RowPair rows = rowPairAt(dst, to, row);
@@ -77,19 +78,10 @@ void renderOffsets(uint8_t* line, int32_t width, const Image* map, const LinePat
             line[2 * i] = line[2 * i + 1] = 128;
             continue;
         }
-        const bool atEdge = x == map->width - 1 || y == map->height - 1;
-        const int32_t fx = at.x & 32767, fy = at.y & 32767;
-        const uint8_t* top = rowOf(map, y) + 2 * x;
-        const uint8_t* bottom = top + map->pitch0;
-        for (int32_t c = 0; c < 2; ++c) {
-            if (atEdge) {
-                line[2 * i + c] = top[c];
-                continue;
-            }
-            const int32_t above = (top[c] * (32768 - fx) + top[c + 2] * fx) >> 10;
-            const int32_t below = (bottom[c] * (32768 - fx) + bottom[c + 2] * fx) >> 10;
-            line[2 * i + c] = static_cast<uint8_t>((above * (32768 - fy) + below * fy) >> 20);
-        }
+        const bool isLast = x == map->width - 1 || y == map->height - 1;
+        const uint8_t* pair = rowOf(map, y) + 2 * x;
+        for (int32_t c = 0; c < 2; ++c)
+            line[2 * i + c] = isLast ? pair[c] : warp::fineSample(pair + c, 2, map->pitch0, {at.x, at.y});
     }
 }
 
@@ -105,7 +97,7 @@ class RowPairBlender {
     void blend(int32_t row, const RowPairPath& path, const LinePath& weightPath, const LinePath& colourPath) {
         const RowPair rows = rowPairAt(canvas_, to_, row);
         for (const uint8_t* line : {rows.luma[0], rows.luma[1], rows.chroma})
-            __builtin_prefetch(line + kAhead, 1);
+            if (line) __builtin_prefetch(line + kAhead, 1);
         makeFactors(rows, weightPath);
         if (colours_.luma) {
             std::memset(offsets_, 128, sizeof offsets_);
@@ -148,9 +140,9 @@ class RowPairBlender {
 
     Image* canvas_;
     Rectangle to_;
-    Frame frame_;
+    Source frame_;
     const Image* weightMap_;
-    Frame colours_;
+    Source colours_;
     uint8_t samples_[kWidestBlend], factors_[kWidestBlend], offsets_[kWidestBlend];
 };
 

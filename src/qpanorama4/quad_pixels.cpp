@@ -1,4 +1,6 @@
 // The operations that work out every pixel by itself, along paths in Q12.
+#include <cstring>
+
 #include "core/numbers.h"
 #include "image/image.h"
 #include "qpanorama4/canvas_lines.h"
@@ -19,58 +21,89 @@ struct ScaledMap {
 
     int32_t column(int32_t x) const { return static_cast<int32_t>((int64_t{x} * scaleX) >> 15); }
     int32_t row(int32_t y) const { return static_cast<int32_t>((int64_t{y} * scaleY) >> 15); }
-    int32_t luma(int32_t x, int32_t y) const { return rowOf(map, row(y))[column(x)]; }
-    const uint8_t* pair(int32_t x, int32_t y) const { return pairAt(map, column(x), row(y)); }
+    const uint8_t* pairUnder(const LinePath& at) const {
+        return pairAt(map, column(at.x >> 12), row(at.y >> 12));
+    }
+
+    // The luma under each pixel of a path in Q12.
+    void readLuma(uint8_t* __restrict line, int32_t length, LinePath at) const {
+        const uint8_t* plane = map->plane0;
+        const ptrdiff_t pitch = map->pitch0;
+        for (int32_t i = 0; i < length; ++i, at = at.from(1))
+            line[i] = plane[row(at.y >> 12) * pitch + column(at.x >> 12)];
+    }
 };
 
-int32_t sampleLuma(const Image* frame, int32_t x, int32_t y) {
-    const int32_t fx = (x >> 5) & 127, fy = (y >> 5) & 127;
-    const uint8_t* top = rowOf(frame, y >> 12) + (x >> 12);
-    const uint8_t* bottom = top + frame->pitch0;
-    return ((128 - fy) * ((128 - fx) * top[0] + fx * top[1]) +
-            fy * ((128 - fx) * bottom[0] + fx * bottom[1]) + 8192) >>
-           14;
-}
-
-// Calls pixel(column, row, x, y) for every pixel of the rectangle, with its source position in Q12.
-template <class Pixel>
-void forPixels(const Rectangle& to, const int32_t* srcX, const int32_t* srcY, const Pixel& pixel) {
-    if (to.empty()) return;
-    for (int32_t row = 0; row < to.height; ++row) {
-        LinePath at = exactRowPath(to, srcX, srcY, row);
-        for (int32_t column = 0; column < to.width; ++column, at = at.from(1)) pixel(column, row, at.x, at.y);
-    }
+// The same path with positions in Q15 instead of Q12.
+LinePath finePath(const LinePath& path) {
+    const auto fine = [](int32_t value) { return advance(0, value, 8); };
+    return {fine(path.x), fine(path.y), fine(path.dx), fine(path.dy)};
 }
 
 struct Blend {
-    bool testsBounds;
-    bool keepsCovered;  // stores a result of 0 as 1
-    int32_t rounding;   // of the weight (0 to 255) that becomes a factor of 128
+    int32_t rounding;  // of a weight up to 255 to a factor up to 128
+    int32_t darkest;   // what a covered pixel holds at least
 };
-constexpr Blend kPlain{true, true, 1}, kOriginal{false, false, 0};
+constexpr Blend kPlain{1, 1}, kOriginal{0, 0};
+
+// Part of a row of the canvas under a path (Q12) inside the frame.
+template <Blend how, bool corrects>
+class RowBlender {
+  public:
+    static constexpr int32_t kWidth = 64;
+
+    RowBlender(const Image* frame, const ScaledMap& weights, const ScaledMap& colours)
+        : frame_(frame), weights_(weights), colours_(colours) {}
+
+    void blendLuma(uint8_t* __restrict line, int32_t length, const LinePath& path) {
+        uint8_t samples[kWidth], offsets[kWidth];
+        sampleLuma(samples, length, frame_, finePath(path));
+        if (corrects) colours_.readLuma(offsets, length, path);
+        weights_.readLuma(factors_, length, path);
+        for (int32_t i = 0; i < length; ++i) {
+            const int32_t factor = line[i] == 0 ? 128 : (factors_[i] + how.rounding) >> 1;
+            const int32_t mixed = mix(line[i], samples[i], corrects ? offsets[i] : 128, factor);
+            line[i] = static_cast<uint8_t>(std::clamp(mixed, how.darkest, 255));
+            factors_[i] = static_cast<uint8_t>(factor);
+        }
+    }
+
+    // After blendLuma, with its factors: the chroma pair that covers pixel i.
+    void blendPair(uint8_t* pair, int32_t i, const LinePath& at) const {
+        const uint8_t* sample = pairAt(frame_, at.x >> 12, at.y >> 12);
+        const uint8_t* offset = corrects ? colours_.pairUnder(at) : nullptr;
+        for (int32_t c = 0; c < 2; ++c)
+            pair[c] = toByte(mix(pair[c], sample[c], corrects ? offset[c] : 128, factors_[i]));
+    }
+
+  private:
+    static int32_t mix(int32_t old, int32_t sample, int32_t offset, int32_t factor) {
+        return (old * (128 - factor) + factor * (sample + offset - 128) + 64) >> 7;
+    }
+
+    const Image* frame_;
+    ScaledMap weights_, colours_;
+    uint8_t factors_[kWidth];
+};
 
 template <Blend how, bool corrects>
-Status blendPixels(Image* canvas, const int32_t* dstX, const int32_t* dstY, const Image* frame,
-                   const int32_t* srcX, const int32_t* srcY, const ScaledMap& weights,
-                   const ScaledMap& colours) {
+Status blendQuad(Image* canvas, const int32_t* dstX, const int32_t* dstY, const Image* frame,
+                 const int32_t* srcX, const int32_t* srcY, const ScaledMap& weights,
+                 const ScaledMap& colours) {
     const Rectangle to = rectangleOf(dstX, dstY);
-    forPixels(to, srcX, srcY, [&](int32_t column, int32_t row, int32_t x, int32_t y) {
-        const int32_t ix = x >> 12, iy = y >> 12;
-        if (how.testsBounds && (ix < 0 || iy < 0 || ix >= frame->width - 1 || iy >= frame->height - 1))
-            return;
-        uint8_t& luma = rowOf(canvas, to.top + row)[to.left + column];
-        const int32_t a = luma == 0 ? 128 : (weights.luma(ix, iy) + how.rounding) >> 1;
-        const auto mix = [&](int32_t old, int32_t sample, int32_t offset) {
-            return (old * (128 - a) + a * (sample + offset - 128) + 64) >> 7;
-        };
-        const int32_t blended = mix(luma, sampleLuma(frame, x, y), corrects ? colours.luma(ix, iy) : 128);
-        luma = static_cast<uint8_t>(std::clamp(blended, how.keepsCovered ? 1 : 0, 255));
-        if ((row | column) & 1) return;
-        uint8_t* pair = pairAt(canvas, to.left + column, to.top + row);
-        const uint8_t* sample = pairAt(frame, ix, iy);
-        for (int32_t c = 0; c < 2; ++c)
-            pair[c] = toByte(mix(pair[c], sample[c], corrects ? colours.pair(ix, iy)[c] : 128));
-    });
+    if (to.empty()) return kOk;
+    RowBlender<how, corrects> blender(frame, weights, colours);
+    for (int32_t row = 0; row < to.height; ++row) {
+        const int32_t y = to.top + row;
+        const LinePath path = exactRowPath(to, srcX, srcY, row);
+        const Span span = spanInside(path, to.width, frame->width - 1, frame->height - 1, 12);
+        for (int32_t begin = span.begin; begin < span.end; begin += blender.kWidth) {
+            const int32_t end = std::min(begin + blender.kWidth, span.end);
+            blender.blendLuma(rowOf(canvas, y) + to.left + begin, end - begin, path.from(begin));
+            for (int32_t i = alignUp(begin, 2); row % 2 == 0 && i < end; i += 2)
+                blender.blendPair(pairAt(canvas, to.left + i, y), i - begin, path.from(i));
+        }
+    }
     return kOk;
 }
 
@@ -95,39 +128,42 @@ uint16_t weightAt(const ScaledMap& weights, int32_t x, int32_t y) {
 Status QPanorama4ImageFunc_drawPartial(Image* canvas, const int32_t* dstX, const int32_t* dstY,
                                        const Image* src, const int32_t* srcX, const int32_t* srcY) {
     const Rectangle to = rectangleOf(dstX, dstY);
-    forPixels(to, srcX, srcY, [&](int32_t column, int32_t row, int32_t x, int32_t y) {
-        uint8_t& luma = rowOf(canvas, to.top + row)[to.left + column];
-        if (luma != 0) return;
-        const int32_t ix = advance(x, 2048) >> 12, iy = advance(y, 2048) >> 12;
-        if (ix < 0 || iy < 0 || ix >= src->width || iy >= src->height) return;
-        luma = rowOf(src, iy)[ix];
-        if (luma != 0 && ((row | column) & 1) == 0) {
-            const uint8_t* sample = pairAt(src, ix, iy);
-            std::copy(sample, sample + 2, pairAt(canvas, to.left + column, to.top + row));
+    if (to.empty()) return kOk;
+    for (int32_t row = 0; row < to.height; ++row) {
+        const int32_t y = to.top + row;
+        uint8_t* line = rowOf(canvas, y) + to.left;
+        LinePath at = exactRowPath(to, srcX, srcY, row);
+        for (int32_t i = 0; i < to.width; ++i, at = at.from(1)) {
+            if (line[i] != 0) continue;
+            const int32_t ix = advance(at.x, 2048) >> 12, iy = advance(at.y, 2048) >> 12;
+            if (ix < 0 || iy < 0 || ix >= src->width || iy >= src->height) continue;
+            line[i] = rowOf(src, iy)[ix];
+            if (line[i] != 0 && row % 2 == 0 && i % 2 == 0)
+                std::memcpy(pairAt(canvas, to.left + i, y), pairAt(src, ix, iy), 2);
         }
-    });
+    }
     return kOk;
 }
 
 Status QPanorama4ImageFunc_blendPartial(Image* canvas, const int32_t* dstX, const int32_t* dstY,
                                         const Image* frame, const int32_t* srcX, const int32_t* srcY,
                                         const Image* weightMap, int32_t sx, int32_t sy) {
-    return blendPixels<kPlain, false>(canvas, dstX, dstY, frame, srcX, srcY, {weightMap, sx, sy}, {});
+    return blendQuad<kPlain, false>(canvas, dstX, dstY, frame, srcX, srcY, {weightMap, sx, sy}, {});
 }
 
 Status QPanorama4ImageFunc_blendPartial_wCC(Image* canvas, const int32_t* dstX, const int32_t* dstY,
                                             const Image* frame, const int32_t* srcX, const int32_t* srcY,
                                             const Image* weightMap, int32_t sx, int32_t sy,
                                             const Image* ccMap, int32_t ccsx, int32_t ccsy) {
-    return blendPixels<kPlain, true>(canvas, dstX, dstY, frame, srcX, srcY, {weightMap, sx, sy},
-                                     {ccMap, ccsx, ccsy});
+    return blendQuad<kPlain, true>(canvas, dstX, dstY, frame, srcX, srcY, {weightMap, sx, sy},
+                                   {ccMap, ccsx, ccsy});
 }
 
 Status QPanorama4ImageFunc_blendPartial_nocare_org(Image* canvas, const int32_t* dstX, const int32_t* dstY,
                                                    const Image* frame, const int32_t* srcX,
                                                    const int32_t* srcY, const Image* weightMap, int32_t sx,
                                                    int32_t sy) {
-    return blendPixels<kOriginal, false>(canvas, dstX, dstY, frame, srcX, srcY, {weightMap, sx, sy}, {});
+    return blendQuad<kOriginal, false>(canvas, dstX, dstY, frame, srcX, srcY, {weightMap, sx, sy}, {});
 }
 
 Status QPanorama4ImageFunc_blendPartial_nocare2(Image* canvas, const int32_t* dstX, const int32_t* dstY,
@@ -142,12 +178,13 @@ Status QPanorama4ImageFunc_blendPartial_nocare2(Image* canvas, const int32_t* ds
         const LinePath at = exactRowPath(to, srcX, srcY, row);
         const Position end = sidePosition(to, srcX, srcY, kTopRight, row);
         const uint16_t w0 = weightAt(weights, at.x, at.y), w1 = weightAt(weights, end.x, end.y);
-        const int32_t y = to.top + row, dx = at.dx * 8, dy = at.dy * 8;
+        const LinePath fine = finePath(at);
+        const int32_t y = to.top + row;
         if (row % 2 == 0)
             QP4R_blend_line_uint88nn_nocare(pairAt(canvas, to.left, y), to.width, &chroma, at.x * 4, at.y * 4,
-                                            dx, dy, w0, w1);
-        QP4R_blend_line_uint8_nocare(rowOf(canvas, y) + to.left, to.width, frame, at.x * 8, at.y * 8, dx, dy,
-                                     w0, w1);
+                                            fine.dx, fine.dy, w0, w1);
+        QP4R_blend_line_uint8_nocare(rowOf(canvas, y) + to.left, to.width, frame, fine.x, fine.y, fine.dx,
+                                     fine.dy, w0, w1);
     }
     return kOk;
 }

@@ -1,6 +1,7 @@
 #include "qpanorama4/sharpen.h"
 
 #include <cstdlib>
+#include <cstring>
 
 #include "core/numbers.h"
 #include "image/image.h"
@@ -15,41 +16,48 @@ constexpr int32_t core(int32_t difference) {
     return difference - std::clamp(difference, -8, 8);
 }
 
-// Five rows filtered along the rows, blurred down the columns.
-struct ColumnBlur {
-    const uint16_t* rows[5];
-    GaussTaps taps;
+constexpr int32_t kChunk = 64;  // pixels at a time
 
-    ColumnBlur(const uint16_t* const* window, int32_t offset, const GaussTaps& taps) : taps(taps) {
-        for (int32_t i = 0; i < 5; ++i) rows[i] = window[i] + offset;
+// Blurs down the columns of five rows that are filtered along the rows; each product is rounded by itself.
+void blurColumns(int16_t* __restrict out, const uint16_t* const* rows, int32_t first, int32_t count,
+                 const GaussTaps& taps) {
+    const uint16_t* __restrict r0 = rows[0] + first, * __restrict r1 = rows[1] + first, * __restrict r2 = rows[2] + first, * __restrict r3 = rows[3] + first, * __restrict r4 = rows[4] + first;
+    const auto t0 = static_cast<int16_t>(taps.at[0]), t1 = static_cast<int16_t>(taps.at[1]),
+               t2 = static_cast<int16_t>(taps.at[2]);
+    for (int32_t i = 0; i < count; ++i) {
+        const auto middle = static_cast<int16_t>(r2[i] * t0 >> 15);
+        out[i] =
+            static_cast<int16_t>(middle + roundedProduct(static_cast<int16_t>(r1[i] + r3[i]), t1) +
+                                 roundedProduct(static_cast<int16_t>(r0[i] + r4[i]), t2));
     }
+}
 
-    // As groups of eight columns take it: each product by itself.
-    int32_t grouped(int32_t x) const {
-        const auto tap = [&](int32_t i) { return static_cast<int16_t>(taps.at[i]); };
-        const auto pair = [&](int32_t i) { return static_cast<int16_t>(rows[2 - i][x] + rows[2 + i][x]); };
-        return gauss::roundedProduct(pair(1), tap(1)) + (rows[2][x] * taps.at[0] >> 15) +
-               gauss::roundedProduct(pair(2), tap(2));
-    }
+int32_t blurExactly(const uint16_t* const* rows, int32_t x, const GaussTaps& taps) {
+    return (taps.at[2] * (rows[0][x] + rows[4][x]) + taps.at[1] * (rows[1][x] + rows[3][x]) +
+            taps.at[0] * rows[2][x] + 16384) >>
+           15;
+}
 
-    int32_t exact(int32_t x) const {
-        return (taps.at[2] * (rows[0][x] + rows[4][x]) + taps.at[1] * (rows[1][x] + rows[3][x]) +
-                taps.at[0] * rows[2][x] + 16384) >>
-               15;
+// The rows hold `width` values for blur A, then as many for blur B. Groups of eight columns drop small
+// differences before the gain, the rest after it.
+void sharpenRow(uint8_t* out, const uint8_t* in, int32_t width, const uint16_t* const* rows,
+                const GaussTaps& tapsA, const GaussTaps& tapsB, int32_t gain) {
+    const int32_t grouped = width & ~7;
+    for (int32_t x = 0; x < grouped; x += kChunk) {
+        const int32_t count = std::min(kChunk, grouped - x);
+        int16_t a[kChunk], b[kChunk];
+        blurColumns(a, rows, x, count, tapsA);
+        blurColumns(b, rows, width + x, count, tapsB);
+        uint8_t pixels[kChunk];  // `out` may be `in`
+        std::memcpy(pixels, in + x, count);
+        for (int32_t i = 0; i < count; ++i) {
+            const int32_t detail = std::clamp(32 * core(b[i] - a[i]), -32768, 32767);
+            out[x + i] = toByte((8 * pixels[i] + ((detail * gain + 16384) >> 15) + 4) >> 3);
+        }
     }
-};
-
-// Groups of eight columns drop small differences before the gain, the rest after it.
-void sharpenRow(uint8_t* out, const uint8_t* in, int32_t width, const ColumnBlur& a, const ColumnBlur& b,
-                int32_t gain) {
-    int32_t x = 0;
-    for (; x < (width & ~7); ++x) {
-        const int32_t detail = std::clamp(32 * core(b.grouped(x) - a.grouped(x)), -32768, 32767);
-        out[x] = toByte((8 * in[x] + ((detail * gain + 16384) >> 15) + 4) >> 3);
-    }
-    for (; x < width; ++x) {
-        const int32_t detail = core(((b.exact(x) - a.exact(x)) * gain + 128) >> 8);
-        out[x] = toByte((32 * in[x] + detail + 16) >> 5);
+    for (int32_t x = grouped; x < width; ++x) {
+        const int32_t difference = blurExactly(rows, width + x, tapsB) - blurExactly(rows, x, tapsA);
+        out[x] = toByte((32 * in[x] + core((difference * gain + 128) >> 8) + 16) >> 5);
     }
 }
 
@@ -72,7 +80,6 @@ struct Direction {
 };
 
 void sharpenAlong(uint8_t* out, const uint8_t* in, int32_t count, const Direction& direction) {
-    constexpr int32_t kChunk = 64;
     const int32_t share = 32768 / (direction.count + 1);
     for (int32_t done = 0; done < count; done += kChunk) {
         const int32_t length = std::min(kChunk, count - done);
@@ -108,8 +115,7 @@ Status QP4_unsharp(ParallelExecutor* executor, Heap2* heap, Image* dst, const Im
             gaussRow<2, 1, false>(out + width, rowOf(src, y), width, rowsB);
         },
         [&](int32_t y, const uint16_t* const* window) {
-            sharpenRow(rowOf(dst, y), rowOf(src, y), width, ColumnBlur(window, 0, columnsA),
-                       ColumnBlur(window, width, columnsB), gain);
+            sharpenRow(rowOf(dst, y), rowOf(src, y), width, window, columnsA, columnsB, gain);
         });
 }
 

@@ -61,6 +61,7 @@ class Operations : public ImageProcTest {};
 
 TEST_F(Operations, GiveTheSameBytesForAnyCutPitchAndPlace) {
     constexpr int32_t kSizes[][2] = {{1, 1}, {2, 3}, {7, 5}, {17, 9}, {36, 41}, {75, 70}};
+    uint32_t hash = 2166136261;  // of all results, which are the same on every machine
     for (const Operation& operation : kOperations) {
         for (const auto& [width, height] : kSizes) {
             SCOPED_TRACE(testing::Message() << operation.name << " " << Image_getImageFormatStr(operation.src)
@@ -76,6 +77,7 @@ TEST_F(Operations, GiveTheSameBytesForAnyCutPitchAndPlace) {
             ASSERT_EQ(kOk, operation.run(&proc_, result, src));
             ASSERT_EQ(kOk, operation.run(&parallel_, banded, padded));
             EXPECT_EQ(result.bytes(), banded.bytes());
+            for (const uint8_t byte : result.bytes()) hash = (hash ^ byte) * 16777619;
             EXPECT_TRUE(banded.gapsAreIntact() && padded.gapsAreIntact());
             if (operation.dst == operation.src && operation.numerator == operation.denominator) {
                 ASSERT_EQ(kOk, operation.run(&parallel_, padded, padded));
@@ -83,6 +85,7 @@ TEST_F(Operations, GiveTheSameBytesForAnyCutPitchAndPlace) {
             }
         }
     }
+    EXPECT_EQ(3657350555u, hash);
 }
 
 // Whatever the sizes, chroma included, a constant image stays what it is.

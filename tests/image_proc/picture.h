@@ -5,13 +5,11 @@
 #include <gtest/gtest.h>
 
 #include <cstring>
-#include <memory>
-#include <ostream>
 #include <vector>
 
 #include "concurrent/parallel_executor.h"
-#include "core/env.h"
 #include "image_proc/image_proc.h"
+#include "support/test_env.h"
 
 namespace KAV_ENGINE {
 
@@ -104,23 +102,17 @@ class Picture {
 // An ImageProc on the calling thread, and one whose bands run on workers.
 class ImageProcTest : public testing::Test {
   protected:
-    ImageProcTest() : memory_(new uint8_t[kMemory]) {
-        construct_Env(&env_, memory_.get(), kMemory);
-        construct_ImageProc(&proc_, &env_.heap);
-        construct_ImageProc(&parallel_, &env_.heap);
-        construct_ParallelExecutor(&executor_, &env_);
+    ImageProcTest() {
+        construct_ImageProc(&proc_, env_.heap());
+        construct_ImageProc(&parallel_, env_.heap());
+        construct_ParallelExecutor(&executor_, env_);
         executor_.callerParticipates = 1;
         EXPECT_EQ(kOk, ParallelExecutor_init(&executor_, 3, 64));
         ImageProc_setParallelExecutor(&parallel_, &executor_);
     }
-    ~ImageProcTest() override {
-        destruct_ParallelExecutor(&executor_);
-        EXPECT_EQ(kOk, destruct_Env(&env_)) << "an operation kept heap blocks";
-    }
+    ~ImageProcTest() override { destruct_ParallelExecutor(&executor_); }
 
-    static constexpr uint32_t kMemory = 8 << 20;
-    std::unique_ptr<uint8_t[]> memory_;
-    Env env_;
+    TestEnv env_;
     ParallelExecutor executor_;
     ImageProc proc_, parallel_;
 };

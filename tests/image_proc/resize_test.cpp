@@ -23,6 +23,7 @@ TEST_F(Resize, AlignsCentresAndRepeatsEdges) {
     EXPECT_EQ((Bytes{0, 0, 13, 38, 63, 88, 100, 100}), resize<uint8_t>(kUint8, 1, 2, {0, 100}, 1, 8));
     EXPECT_EQ((Bytes{0, 100, 64, 125, 191, 175, 255, 200}),
               resize<uint8_t>(kUint88, 2, 1, {0, 100, 255, 200}, 4, 1));
+    EXPECT_EQ(Bytes(40000, 7), resize<uint8_t>(kUint8, 1, 1, {7}, 40000, 1));
     EXPECT_EQ((std::vector<float>{0, 0.25f, 0.75f, 1}), resize<float>(kFloat, 2, 1, {0, 1}, 4, 1));
     EXPECT_EQ((std::vector<int32_t>{-2000000000, -1000000000, 1000000000, 2000000000}),
               resize<int32_t>(kInt32, 2, 1, {-2000000000, 2000000000}, 4, 1));

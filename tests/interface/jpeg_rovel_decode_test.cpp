@@ -88,6 +88,18 @@ TEST(JpegRovelDecode, ShowsTheTargetRectangle) {
     EXPECT_EQ(kInvalidArgument, decodeRect({100, 40, 90, 70}, &part));
 }
 
+// Several workers draw the noise; it must not depend on who comes first.
+TEST(JpegRovelDecode, DithersTheSameEveryTime) {
+    const Bytes jpeg = encode(slopes(160, 256), {8, 8, 3, 200});
+    Codec codec(KAVORI_JPEG_DECODE, 160, 256, "RGB565");
+    kavori_JpegRovel_DecodeParam dithered = {};
+    const Picture plain = decode(codec, jpeg, dithered);
+    dithered.ditherLevel = 255;
+    const Picture first = decode(codec, jpeg, dithered);
+    EXPECT_NE(plain.pixels, first.pixels);
+    for (int32_t i = 0; i < 5; ++i) EXPECT_EQ(first.pixels, decode(codec, jpeg, dithered).pixels);
+}
+
 // The header of a 4000x3000 picture, whatever its data.
 Bytes largeHeader() {
     Bytes jpeg = encode(slopes(16, 16), {16, 16, 3, 100});
@@ -182,7 +194,7 @@ TEST(JpegRovelDecode, EndsInAStatusOnDamage) {
         kavori_JpegRovel_setOutputImage(codec, &image);
         const int32_t started = kavori_JpegRovel_start(codec);
         const int32_t processed = kavori_JpegRovel_process(codec);
-        if (started != 0) EXPECT_LT(processed, 0) << "a failed header cannot be processed";
+        EXPECT_EQ(started == 0, processed == 0) << "a failed header cannot be processed";
         EXPECT_EQ(0, kavori_JpegRovel_stop(codec));
         return started;
     };

@@ -92,6 +92,9 @@ TEST(JpegRovelEncode, GivesTheSameBytesEverywhere) {
     Picture picture = noise(200, 150);  // larger than the raw picture at this quality
     const kavori_JpegRovel_EncodeParam param = {8, 8, 3, 256};
     const Bytes jpeg = encode(picture, param);
+    uint32_t hash = 0;
+    for (const uint8_t byte : jpeg) hash = hash * 16777619 ^ byte;
+    EXPECT_EQ(906146718u, hash) << "the same on every machine";
     const std::string path = testing::TempDir() + "jpeg_rovel_test.jpg";
 
     const auto run = [&](const Preparation& setOutput) {

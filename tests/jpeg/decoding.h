@@ -21,7 +21,7 @@ inline Bytes readFile(const std::string& path) {
 }
 
 inline Bytes testData(const std::string& name) {
-    const Bytes bytes = readFile(KAVORI_TEST_DATA + name + ".jpg");
+    const Bytes bytes = readFile(KAV_TEST_DATA "/" + name + ".jpg");
     EXPECT_FALSE(bytes.empty()) << name;
     return bytes;
 }

@@ -52,6 +52,20 @@ inline double texture(double x, double y, double z) {
     return sum;
 }
 
+// The grey level at a pixel of a turned camera; toRest carries the pixel to the camera at rest.
+inline double see(const Camera& camera, const Mvec8Real& toRest, double x, double y) {
+    double px, py;
+    Mvec8Real_trans2DReal(&toRest, &px, &py, x, y);
+    px -= camera.cx;
+    py -= camera.cy;
+    const double length = std::sqrt(px * px + py * py + camera.focal * camera.focal);
+    const auto layer = [&](double detail) {
+        const double scale = detail / length;
+        return texture(px * scale, py * scale, camera.focal * scale);
+    };
+    return 0.6 * layer(20) + 0.4 * layer(55);
+}
+
 struct Turn {
     double yaw, pitch, roll;  // degrees
 };
@@ -70,24 +84,11 @@ struct VirtualCamera {
         return motion;
     }
 
-    uint8_t pixel(const Mvec8Real& toRest, double x, double y) const {
-        const Camera camera = cameraOf(width, height, aov);
-        double px, py;
-        Mvec8Real_trans2DReal(&toRest, &px, &py, x, y);
-        px -= camera.cx;
-        py -= camera.cy;
-        const double length = std::sqrt(px * px + py * py + camera.focal * camera.focal);
-        const auto layer = [&](double detail) {
-            const double scale = detail / length;
-            return texture(px * scale, py * scale, camera.focal * scale);
-        };
-        return static_cast<uint8_t>(0.6 * layer(20) + 0.4 * layer(55));
-    }
-
     GreyImage picture(Turn turn) const {
         Mvec8Real toRest = motion(turn);
         Mvec8Real_inv(&toRest, &toRest);
-        return GreyImage(width, height, [&](int32_t x, int32_t y) { return pixel(toRest, x, y); });
+        const Camera camera = cameraOf(width, height, aov);
+        return GreyImage(width, height, [&](int32_t x, int32_t y) { return see(camera, toRest, x, y); });
     }
 };
 

@@ -78,6 +78,7 @@ TEST_F(GyroTest, FindsATurnInEveryMode) {
         {"tracked coarsest level", [](SoftGyro* g) { g->preSearch = -1; }},
         {"no prediction", [](SoftGyro* g) { g->dropPrediction = 1; }},
         {"band pass", [](SoftGyro* g) { g->bandPassCoarsest = 1; }},
+        {"band pass without a search", [](SoftGyro* g) { g->bandPassCoarsest = 1, g->preSearch = 0; }},
         {"brightness table", [](SoftGyro* g) { g->patchTracking = 1; }},
         {"full resolution", [](SoftGyro* g) { g->fullResolution = 1; }},
         {"fixed-point solver", [](SoftGyro* g) { g->modelType = kFixedCameraRotation; }},
@@ -138,6 +139,7 @@ Status distort(void*, double* xOut, double* yOut, double x, double y, double w, 
 }
 
 TEST_F(GyroTest, SeesThroughALens) {
+    const Camera camera = cameraOf(kCamera.width, kCamera.height, kCamera.aov);
     const double radiusScale = 2 / std::hypot(kCamera.width, kCamera.height);
     const auto picture = [&](Turn turn) {
         Mvec8Real toRest = kCamera.motion(turn);
@@ -145,7 +147,7 @@ TEST_F(GyroTest, SeesThroughALens) {
         return GreyImage(kCamera.width, kCamera.height, [&](int32_t x, int32_t y) {
             double px, py;
             straighten(nullptr, &px, &py, x, y, kCamera.width, kCamera.height, radiusScale);
-            return kCamera.pixel(toRest, px, py);
+            return see(camera, toRest, px, py);
         });
     };
     gyro.lensContext = &gyro;
@@ -226,6 +228,7 @@ TEST_F(GyroTest, RefusesCallsOutOfOrder) {
     EXPECT_EQ(failures(), kGyroNotInitialized);
     EXPECT_EQ(SoftGyro_setBaseImage(&gyro, base), kInvalidState);
     EXPECT_EQ(SoftGyro_outputMvecReal(&gyro, &motion), kInvalidState);
+    EXPECT_EQ(SoftGyro_init(&gyro, 0, 0), kInvalidArgument);
     ASSERT_EQ(SoftGyro_init(&gyro, kCamera.width, kCamera.height), kOk);
     EXPECT_EQ(SoftGyro_addImage(&gyro, base), kInvalidState);
     EXPECT_EQ(SoftGyro_getFeatDataSize(&gyro, &size, 0), kInvalidState);

@@ -3,7 +3,10 @@
 #include <gtest/gtest.h>
 
 #include <cmath>
+#include <memory>
 
+#include "concurrent/parallel_executor.h"
+#include "concurrent/pel.h"
 #include "core/bytes.h"
 #include "support/test_env.h"
 
@@ -124,12 +127,50 @@ TEST(Align, GivesTheSameBitsOnEveryMachine) {
                 static_cast<uint8_t>(20 + wave(3 * x + y + 7, 180) + wave(x + 5 * y + 4, 250));
         }
     }
-    Align align(env, 320, 200, 2);
-    Flow flow(env, 6, 4);
-    ASSERT_EQ(kOk, QPanorama4Align_getFlow(align, flow, base, target, &kIdentity));
-    uint32_t hash = 0;
-    fasthash32(&hash, flow.at(0, 0), 2 * 6 * 4 * sizeof(float));
-    EXPECT_EQ(1514509172u, hash);
+    const auto pel = std::make_unique<Pel>();
+    construct_Pel(pel.get(), env);
+    pel->params.numWorkers = 3;
+    ASSERT_EQ(kOk, Pel_init(pel.get()));
+    ParallelExecutor executor;
+    construct_ParallelExecutor(&executor, env);
+    executor.requestedWorkers = 3;
+    ASSERT_EQ(kOk, ParallelExecutor_init(&executor, 8, 64));
+    for (const bool alone : {true, false}) {
+        Align align(env, 320, 200, 2);
+        Flow flow(env, 6, 4);
+        align->pel = alone ? nullptr : pel.get();
+        align->executor = alone ? nullptr : &executor;
+        ASSERT_EQ(kOk, QPanorama4Align_init(align, 320, 200, nullptr, 2));
+        ASSERT_EQ(kOk, QPanorama4Align_getFlow(align, flow, base, target, &kIdentity));
+        uint32_t hash = 0;
+        fasthash32(&hash, flow.at(0, 0), 2 * 6 * 4 * sizeof(float));
+        EXPECT_EQ(1514509172u, hash) << (alone ? "alone" : "with workers");
+    }
+    destruct_ParallelExecutor(&executor);
+    destruct_Pel(pel.get());
+}
+
+// Too small for a block on some levels, or on all.
+TEST(Align, TakesSmallRectangles) {
+    TestEnv env;
+    ScopedImage base(env), target(env);
+    ASSERT_EQ(kOk, base.init(kUint8, 200, 100));
+    ASSERT_EQ(kOk, target.init(kUint8, 200, 100));
+    draw(base, unmoved);
+    draw(target, [](double x, double y) { return Point{x + 1.0, y}; });
+    const int32_t rects[][4] = {{50, 50, 50, 50}, {50, 50, 53, 90}, {30, 20, 90, 80}};
+    for (const auto& rect : rects) {
+        Align align(env, 200, 100, 2);
+        Flow flow(env, 2, 2);
+        ASSERT_EQ(kOk, QPanorama4Align_init(align, 200, 100, rect, 2));
+        ASSERT_EQ(kOk, QPanorama4Align_getFlow(align, flow, base, target, &kIdentity));
+        EXPECT_NEAR(rect[kRight] > 53 ? 1.0 : 0.0, flow.at(0, 0)[0], 0.3);
+    }
+    const int32_t outside[4] = {150, 50, 210, 90};
+    Align align(env, 200, 100, 2);
+    Flow flow(env, 2, 2);
+    ASSERT_EQ(kOk, QPanorama4Align_init(align, 200, 100, outside, 2));
+    EXPECT_EQ(kInvalidArgument, QPanorama4Align_getFlow(align, flow, base, target, &kIdentity));
 }
 
 TEST(Align, UncoveredPixelsDoNotMove) {

@@ -40,9 +40,9 @@ TEST(BoxShrink, GivesTheMeanOfEveryBox) {
 }
 
 TEST(BoxShrink, ExecutorsGiveTheSameImage) {
-    TestEnv heap(8 << 20);
+    TestEnv env(8 << 20);
     ParallelExecutor executor;
-    construct_ParallelExecutor(&executor, heap);
+    construct_ParallelExecutor(&executor, env);
     ASSERT_EQ(ParallelExecutor_init(&executor, 3, 64), kOk);
     for (int32_t factor : {2, 4}) {
         TestImage src(kYuv420Semiplanar, 40 * factor, 102 * factor), forked(kYuv420Semiplanar, 40, 102);
@@ -63,11 +63,11 @@ TEST(BoxShrink, ReachesOtherSizesInSteps) {
     struct Case {
         int32_t srcWidth, srcHeight, width, height;
     };
-    TestEnv heap;
+    TestEnv env;
     for (const Case& c :
          {Case{242, 180, 40, 30}, {100, 80, 40, 30}, {100, 100, 30, 90}, {64, 32, 8, 8}, {20, 20, 30, 30}}) {
         TestImage src(kYuv420Semiplanar, c.srcWidth, c.srcHeight), dst(kYuv420Semiplanar, c.width, c.height);
-        dst->heap = heap.heap();
+        dst->heap = env.heap();
         src.fill([&](int32_t x, int32_t y) { return 200 * x / c.srcWidth + 50 * y / c.srcHeight; })
             .set(77, 1);
         EXPECT_EQ(QPanorama4ImageFunc_shrinkImage(nullptr, nullptr, dst, src), kOk);
@@ -80,9 +80,9 @@ TEST(BoxShrink, ReachesOtherSizesInSteps) {
 }
 
 TEST(BoxShrink, ReportsWhatItCannotDo) {
-    TestEnv heap(1 << 10);
+    TestEnv env(1 << 10);
     TestImage src(kYuv420Semiplanar, 100, 100), dst(kYuv420Semiplanar, 45, 45);
-    dst->heap = heap.heap();
+    dst->heap = env.heap();
     EXPECT_EQ(QPanorama4ImageFunc_shrinkImage(nullptr, nullptr, dst, src), kOutOfMemory);
     TestImage half(kYuv420Semiplanar, 50, 50), before = half;
     src->format = half->format = kRgb888;

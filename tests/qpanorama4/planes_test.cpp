@@ -26,9 +26,9 @@ TEST(CanvasPlanes, CopiesCoverTheCommonArea) {
 }
 
 TEST(CanvasPlanes, ResizesAroundPixelCentres) {
-    TestEnv heap;
+    TestEnv env;
     const auto resize = [&](bool twoPasses, TestImage& dst, TestImage& src) {
-        return twoPasses ? QPanorama4ImageFunc_resizeImage_uint8(nullptr, heap.heap(), dst, src)
+        return twoPasses ? QPanorama4ImageFunc_resizeImage_uint8(nullptr, env.heap(), dst, src)
                          : QPanorama4ImageFunc_resizeImage(nullptr, dst, src);
     };
     for (bool twoPasses : {false, true}) {

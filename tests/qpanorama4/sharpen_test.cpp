@@ -8,25 +8,25 @@ namespace KAV_ENGINE {
 namespace {
 
 TEST(Sharpen, WithoutDetailOrGainNothingChanges) {
-    TestEnv heap;
+    TestEnv env;
     for (int32_t width : {1, 3, 7, 8, 30}) {
         TestImage flat(kUint8, width, 5), noise(kUint8, width, 5);
         flat.set(200);
         noise.noise();
         const TestImage flatBefore = flat, noiseBefore = noise;
-        EXPECT_EQ(QP4_unsharp(nullptr, heap.heap(), flat, flat, 1.8, 1.2, 5000, 1), kOk);
-        EXPECT_EQ(QP4_unsharp(nullptr, heap.heap(), noise, noise, 1.8, 1.2, 0, 0), kOk);
+        EXPECT_EQ(QP4_unsharp(nullptr, env.heap(), flat, flat, 1.8, 1.2, 5000, 1), kOk);
+        EXPECT_EQ(QP4_unsharp(nullptr, env.heap(), noise, noise, 1.8, 1.2, 0, 0), kOk);
         EXPECT_TRUE(flat == flatBefore && noise == noiseBefore) << width;
     }
 }
 
 // An edge overshoots on both sides, most across the direction in which the blurs are narrow.
 TEST(Sharpen, RaisesEdges) {
-    TestEnv heap;
+    TestEnv env;
     for (int32_t width : {16, 7}) {  // whole groups of eight, and none
         TestImage edge(kUint8, width, 16);
         edge.fill([](int32_t, int32_t y) { return y < 8 ? 100 : 140; });
-        EXPECT_EQ(QP4_unsharp(nullptr, heap.heap(), edge, edge, 1.8, 1.2, 256, 1), kOk);
+        EXPECT_EQ(QP4_unsharp(nullptr, env.heap(), edge, edge, 1.8, 1.2, 256, 1), kOk);
         EXPECT_EQ(edge.at(3, 4), 100);
         EXPECT_LT(edge.at(3, 7), 99);
         EXPECT_GT(edge.at(3, 8), 141);
@@ -35,17 +35,17 @@ TEST(Sharpen, RaisesEdges) {
 }
 
 TEST(Sharpen, InPlaceAndInBandsGiveTheSameImage) {
-    TestEnv heap(8 << 20);
+    TestEnv env(8 << 20);
     ParallelExecutor executor;
-    construct_ParallelExecutor(&executor, heap);
+    construct_ParallelExecutor(&executor, env);
     ASSERT_EQ(ParallelExecutor_init(&executor, 3, 64), kOk);
     TestImage src(kUint8, 45, 150), apart(kUint8, 45, 150);
     TestImage inPlace = src.noise();
-    EXPECT_EQ(QP4_unsharp(nullptr, heap.heap(), apart, src, 1.8, 1.2, 256, 0), kOk);
-    EXPECT_EQ(QP4_unsharp(&executor, heap.heap(), inPlace, inPlace, 1.8, 1.2, 256, 2), kOk);
+    EXPECT_EQ(QP4_unsharp(nullptr, env.heap(), apart, src, 1.8, 1.2, 256, 0), kOk);
+    EXPECT_EQ(QP4_unsharp(&executor, env.heap(), inPlace, inPlace, 1.8, 1.2, 256, 2), kOk);
     EXPECT_FALSE(inPlace == apart);
     inPlace = src;
-    EXPECT_EQ(QP4_unsharp(&executor, heap.heap(), inPlace, inPlace, 1.8, 1.2, 256, 0), kOk);
+    EXPECT_EQ(QP4_unsharp(&executor, env.heap(), inPlace, inPlace, 1.8, 1.2, 256, 0), kOk);
     EXPECT_TRUE(inPlace == apart);
     EXPECT_EQ(apart.hash(), 4087653668u);  // on every machine
     destruct_ParallelExecutor(&executor);

@@ -184,8 +184,9 @@ void multiplyResiduals(PairProducts products, const Matrix* a, int32_t aCount, c
     }
 }
 
-// Holds the pair's images near their prior: the error e of the pair is multiplied by exp(sum ((p - prior) /
-// s)^2), of which g and 2 / s^2 are the derivatives of the exponent. The exponential itself cancels out.
+// Holds the pair's images near their prior: the error e of the pair is multiplied by the exponential of
+// sum ((p - prior) / scale)^2. Only derivatives of the exponent remain, g and 2 / scale^2: the exponential is
+// a common factor of both sides.
 void addRestraint(const System& system, const PlanarSolver& s, const double* params,
                   const PairUnknowns& unknowns, const PairProducts products) {
     const double e = products[0][0] / 2.0;
@@ -381,7 +382,7 @@ Status setInitial(PlanarSolver* s, const double* motion, int32_t k) {
 
 Status setInitial(PlanarSolver* s, const Mvec8F32* motion, int32_t k) {
     double m[8];
-    for (int32_t n = 0; n < 8; ++n) m[n] = motion->m[n] * kQ15;
+    for (int32_t n = 0; n < 8; ++n) m[n] = fromQ15(motion->m[n]);
     return setInitial(s, m, k);
 }
 

@@ -48,7 +48,7 @@ Rot3DR product(const Rot3DR* const factors[3], bool fixedPoint) {
     Rot3DR_mult(&result, factors[0], factors[1]);
     Rot3DR_mult(&result, &result, factors[2]);
     if (fixedPoint) {
-        for (double& entry : result.r) entry = roundToInt32(entry * 32768.0) * kQ15;
+        for (double& entry : result.r) entry = fromQ15(roundToInt32(entry * 32768.0));
     }
     return result;
 }
@@ -59,8 +59,8 @@ void rotate(Rotation* rotation, const double* angles, const Method& method) {
         double c, s;
         if (method.fixedPoint) {
             const int32_t angle = roundToInt32(angles[n] * 32768.0);
-            s = mi_lsm_sin(angle) * kQ15;
-            c = mi_lsm_sin(angle + kHalfPiQ15) * kQ15;
+            s = fromQ15(mi_lsm_sin(angle));
+            c = fromQ15(mi_lsm_sin(angle + kHalfPiQ15));
         } else {
             s = RawDouble_sin(angles[n]);
             c = RawDouble_cos(angles[n]);

@@ -21,7 +21,7 @@
               addReal(s, i, xi, yi, j, xj, yj, w))                                                           \
     OPERATION(Solver, addF32,                                                                                \
               (Solver * s, int32_t i, int32_t xi, int32_t yi, int32_t j, int32_t xj, int32_t yj, int32_t w), \
-              addReal(s, i, xi* kQ15, yi* kQ15, j, xj* kQ15, yj* kQ15, w* kQ15))                             \
+              addReal(s, i, fromQ15(xi), fromQ15(yi), j, fromQ15(xj), fromQ15(yj), fromQ15(w)))              \
     OPERATION(Solver, addReal,                                                                               \
               (Solver * s, int32_t i, double xi, double yi, int32_t j, double xj, double yj, double w),      \
               addReal(s, i, xi, yi, j, xj, yj, w))                                                           \
@@ -38,7 +38,11 @@
 
 namespace KAV_ENGINE {
 
-constexpr double kQ15 = 1.0 / 32768.0;
+constexpr double fromQ15(int32_t value) {
+    return value / 32768.0;
+}
+
+constexpr int32_t kMostImages = 1 << 20;  // keeps the sizes of all buffers within 64 bits
 
 // The place of the pair i < j among all pairs. It does not depend on the number of images, so the pairs among
 // the first images always come first.
@@ -86,6 +90,7 @@ Status releaseBuffers(Solver* s) {
 
 template <class Solver>
 Status allocateBuffers(Solver* s, int32_t imageNum) {
+    if (imageNum > kMostImages) return kOutOfMemory;
     for (const SolverBuffer& buffer : buffersOf(s, imageNum)) {
         *buffer.data = HeapBlock<double>(s->heap, buffer.count).release();
         if (!*buffer.data) {

@@ -1,0 +1,16 @@
+// The part of a finished canvas without gaps.
+#pragma once
+
+#include "core/status.h"
+
+namespace KAV_ENGINE {
+
+struct Heap2;
+struct Image;
+
+// The largest rectangle of covered blocks of 16 x 16 pixels: left, top, right, bottom. `right` is the first
+// column of the last block, `bottom` the row below the last. A canvas smaller than a block gives zeros.
+Status QPanorama4Util_getClippingRect(Heap2* heap, int32_t* rect, const Image* canvas)
+    KAV_SYMBOL(QPanorama4Util_getClippingRect);
+
+}  // namespace KAV_ENGINE
