@@ -26,7 +26,8 @@ inline Bytes testData(const std::string& name) {
     return bytes;
 }
 
-// The picture that the files of tests/data were made from.
+// The picture that the files of tests/data were made from: by cjpeg -quality 92, with the options that their
+// names tell; exif.jpg by the codec itself.
 constexpr int32_t kTestWidth = 45;
 constexpr int32_t kTestHeight = 37;
 
