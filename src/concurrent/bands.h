@@ -73,7 +73,7 @@ struct BandTask {
 };
 
 // Calls body(band), which returns a Status, for every band that has rows, and returns the OR when all have
-// ended.
+// ended. Not for a task of the same executor: the join would wait for that task itself.
 template <class Body>
 Status forBands(ParallelExecutor* executor, const Bands& bands, const Body& body) {
     Status result = kOk;

@@ -34,16 +34,14 @@ struct ImageBayer16ConvParam {
 
 Status ImageBayer16ConvParam_init(ImageBayer16ConvParam* param) KAV_SYMBOL(ImageBayer16ConvParam_init);
 
-// Demosaic into a kRgb888 destination, which is initialised with the source's size. A null `param` is
-// neutral.
+// Demosaic into a kRgb888 destination, initialised with the source's size. A null `param` is neutral.
 Status ImageBayer16_toRgb888WithParam(Image* destination, const Image* source,
                                       const ImageBayer16ConvParam* param)
     KAV_SYMBOL(ImageBayer16_toRgb888WithParam);
 Status ImageBayer16_toRgb888(Image* destination, const Image* source) KAV_SYMBOL(ImageBayer16_toRgb888);
 Status ImageBayer8_toRgb888(Image* destination, const Image* source) KAV_SYMBOL(ImageBayer8_toRgb888);
 
-// Mosaics of a picture in the destination's colour order; the destination is initialised with the source's
-// size.
+// Mosaics of a picture in the destination's colour order, without an odd last row or column.
 Status ImageRgb888_toBayer8(Image* destination, const Image* source) KAV_SYMBOL(ImageRgb888_toBayer8);
 Status ImageRgb888_toBayer16(Image* destination, const Image* source) KAV_SYMBOL(ImageRgb888_toBayer16);
 Status ImageYuv444Interleaved_toBayer8(Image* destination, const Image* source)

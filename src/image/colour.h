@@ -134,12 +134,14 @@ struct Area {
     int32_t left, top, right, bottom;
 };
 
-// What both images hold of a rectangle, or of everything.
+// What both images hold of a rectangle, or of everything. All zeros when that is nothing.
 inline Area commonArea(const Image* a, const Image* b, const int32_t* rect = nullptr) {
-    const int32_t width = std::min(a->width, b->width), height = std::min(a->height, b->height);
-    if (!rect) return {0, 0, width, height};
-    return {std::max(rect[kLeft], 0), std::max(rect[kTop], 0), std::min(rect[kRight], width),
-            std::min(rect[kBottom], height)};
+    Area area = {0, 0, std::min(a->width, b->width), std::min(a->height, b->height)};
+    if (rect) {
+        area = {std::max(rect[kLeft], 0), std::max(rect[kTop], 0), std::min(rect[kRight], area.right),
+                std::min(rect[kBottom], area.bottom)};
+    }
+    return area.left < area.right && area.top < area.bottom ? area : Area{};
 }
 
 // Moves a rectangle to whole chroma samples; an edge on the destination's own border stays.

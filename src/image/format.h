@@ -14,25 +14,23 @@ using ImageFormat = int32_t;
 
 constexpr ImageFormat kNoFormat = 0;
 constexpr ImageFormat kRgb565 = 1, kRgb888 = 2, kBgr888 = 3;
-constexpr ImageFormat kBgra8888 = 4, kBrga8888 = 5, kGbra8888 = 6, kGrba8888 = 7, kRbga8888 = 8,
-                      kRgba8888 = 9;
-constexpr ImageFormat kAbgr8888 = 10, kAbrg8888 = 11, kAgbr8888 = 12, kAgrb8888 = 13, kArbg8888 = 14,
-                      kArgb8888 = 15;
+constexpr ImageFormat kBgra8888 = 4, kBrga8888 = 5, kGbra8888 = 6, kGrba8888 = 7;
+constexpr ImageFormat kRbga8888 = 8, kRgba8888 = 9, kAbgr8888 = 10, kAbrg8888 = 11;
+constexpr ImageFormat kAgbr8888 = 12, kAgrb8888 = 13, kArbg8888 = 14, kArgb8888 = 15;
 constexpr ImageFormat kYuv422Yuyv = 16, kYuv422Yvyu = 17, kYuv422Yyuv = 18, kYuv422Yyvu = 19;
 constexpr ImageFormat kYuv422Vyuy = 20, kYuv422Uyvy = 21, kYuv422Vuyy = 22, kYuv422Uvyy = 23;
 constexpr ImageFormat kYuv422Planar = 24, kYuv422Semiplanar = 25, kYuv420Planar = 26, kYuv420Semiplanar = 27;
 constexpr ImageFormat kYvu422Semiplanar = 28, kYvu420Semiplanar = 29;
 constexpr ImageFormat kYuv444Yuv = 30, kYuv444Yvu = 31, kYuv444Uyv = 32, kYuv444Vyu = 33, kYuv444Uvy = 34;
 constexpr ImageFormat kYuv444Vuy = 35, kYuv444Planar = 36;
-constexpr ImageFormat kBayer8Rggb = 37;  // each Bayer encoding has four orders: RGGB, GRBG, GBRG, BGGR
-constexpr ImageFormat kBayer10UnpackedRggb = 41;
-constexpr ImageFormat kBayer10M8L2PackedRggb =
-    45;  // four high bytes, then one byte with the four low bit pairs
-constexpr ImageFormat kBayer12UnpackedRggb = 49;
-constexpr ImageFormat kBayer16Rggb = 53;
-constexpr ImageFormat kUint8 = 57, kInt32 = 58, kHsv = 59, kLab = 60, kUint16 = 61, kRgb161616 = 62,
-                      kFloat = 63;
-constexpr ImageFormat kUint88 = 64, kInt16 = 65;
+
+// Each Bayer encoding has four codes, for the orders RGGB, GRBG, GBRG and BGGR. M8L2 packs four samples into
+// their high bytes and one byte with their low bits.
+constexpr ImageFormat kBayer8Rggb = 37, kBayer10UnpackedRggb = 41, kBayer10M8L2PackedRggb = 45;
+constexpr ImageFormat kBayer12UnpackedRggb = 49, kBayer16Rggb = 53;
+
+constexpr ImageFormat kUint8 = 57, kInt32 = 58, kHsv = 59, kLab = 60, kUint16 = 61;
+constexpr ImageFormat kRgb161616 = 62, kFloat = 63, kUint88 = 64, kInt16 = 65;
 constexpr ImageFormat kYuv9Uv = 66, kYuv9Vu = 67;  // chroma for blocks of 4 x 4 pixels; panorama engine only
 
 // A unit covers 2^xShift by 2^yShift pixels and takes `bytes` bytes in each of `rows` rows of its plane. A
@@ -118,8 +116,7 @@ int32_t Image_isBayerUnpacked(ImageFormat format) KAV_SYMBOL(Image_isBayerUnpack
 // it has none.
 int32_t channel(ImageFormat format, char letter, int32_t nth = 0);
 
-// The byte positions of each channel. Any other format gives kUnsupported and leaves the outputs as they
-// were.
+// The byte positions of each channel. Any other format gives kUnsupported and leaves the outputs alone.
 Status ImageUint8888_getUint8888Index(int32_t* b, int32_t* g, int32_t* r, int32_t* a, ImageFormat format)
     KAV_SYMBOL(ImageUint8888_getUint8888Index);
 Status ImageYuv422Interleaved_getYuvIndex(int32_t* y0, int32_t* y1, int32_t* u, int32_t* v,

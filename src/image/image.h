@@ -1,5 +1,4 @@
-// The image descriptor: an image owns one heap block with all its planes, or describes memory of somebody
-// else.
+// The image descriptor: an image owns one heap block with all its planes, or describes foreign memory.
 #pragma once
 
 #include <cstddef>
@@ -69,8 +68,7 @@ Status Image_initSubImageV(Image* view, const Image* source, int32_t x, int32_t 
 Status Image_initSubImageUV(Image* view, const Image* source, int32_t x, int32_t y, int32_t width,
                             int32_t height) KAV_SYMBOL(Image_initSubImageUV);
 
-// A destination that describes foreign memory must have the source's size and format; any other is
-// initialised.
+// A destination that describes foreign memory must have the source's size and format already.
 Status Image_copy(Image* destination, const Image* source) KAV_SYMBOL(Image_copy);
 
 // Copies a rectangle of `source` to (x, y). Both positions must lie on the format's block grid.

@@ -25,8 +25,8 @@ void encodeRow(const YuvRow& to, const uint8_t* from, int32_t left, int32_t widt
     for (int32_t x = 0; x < width; x += 2) {
         const bool isPair = x + 1 < width;
         const Rgb first = read(from, left + x), second = isPair ? read(from, left + x + 1) : first;
-        const ptrdiff_t luma = ptrdiff_t{x / 2} * layout.lumaStep,
-                        chroma = ptrdiff_t{x / 2} * layout.chromaStep;
+        const ptrdiff_t luma = ptrdiff_t{x / 2} * layout.lumaStep;
+        const ptrdiff_t chroma = ptrdiff_t{x / 2} * layout.chromaStep;
         to.y0[luma] = lumaOf(first);
         if (isPair || kFormat == kYuv422Yuyv) to.y1[luma] = lumaOf(second);
         if (writesChroma) {
@@ -54,8 +54,7 @@ Status encodeAligned(Image* destination, const Image* source, int32_t rect[4]) {
 }
 
 // Writes the rectangle to the start of the destination's plane, its rows without gaps whatever the pitch. The
-// last group of an odd width takes in the next column, as far as there is one, or repeats the group before
-// it.
+// last group of an odd width takes in the next column, where there is one, or repeats the group before.
 template <class Reader>
 Status encodeInterleaved(Image* destination, const Image* source, const int32_t* rect, Reader read,
                          bool repeatsLastGroup = false) {
@@ -63,15 +62,15 @@ Status encodeInterleaved(Image* destination, const Image* source, const int32_t*
     const Area area = commonArea(source, source, rect);
     const int32_t width = std::min(area.right - area.left, destination->width);
     const int32_t height = std::min(area.bottom - area.top, destination->height);
-    if (width < 1) return kOk;
     const int32_t groups = (width + 1) / 2;
     const bool hasNextColumn = width % 2 && area.left + width < source->width;
     for (int32_t row = 0; row < height; ++row) {
         uint8_t* const to = destination->plane0 + ptrdiff_t{row} * groups * 4;
         encodeRow<kYuv422Yuyv>(interleavedRow(to, destination->format), rowOf(source, area.top + row),
                                area.left, width + hasNextColumn, read, true);
-        if (repeatsLastGroup && width % 2 && groups > 1)
+        if (repeatsLastGroup && width % 2 && groups > 1) {
             std::memcpy(to + groups * 4 - 4, to + groups * 4 - 8, 4);
+        }
     }
     return kOk;
 }
@@ -135,7 +134,6 @@ Status encodeBlocks(Image* destination, const Image* source, const int32_t* rect
     constexpr int32_t chromaStep = pairLayout(kFormat).chromaStep;
     const Area area = commonArea(destination, source, rect);
     const int32_t width = area.right - area.left;
-    if (width < 1) return kOk;
     for (int32_t y = area.top; y < area.bottom; y += 2) {
         const int32_t below = std::min(y + 1, area.bottom - 1);
         const YuvRow to[] = {planarRow<kFormat>(destination, area.left, y),

@@ -38,7 +38,6 @@ void decodeRow(uint8_t* __restrict to, const YuvRow& from, int32_t width, Writer
 template <ImageFormat kFormat, class Writer>
 Status decode(Image* destination, const Image* source, Writer write, const int32_t* rect = nullptr) {
     const Area area = commonArea(destination, source, rect);
-    if (area.right <= area.left) return kOk;
     for (int32_t y = area.top; y < area.bottom; ++y) {
         YuvRow from;
         if constexpr (kFormat == kYuv422Yuyv) {

@@ -95,16 +95,16 @@ template <bool kExactTail>
 void gaussColumn(uint8_t* __restrict out, const uint16_t* const* rows, int32_t count, const GaussTaps& taps) {
     const uint16_t *r0 = rows[0], *r1 = rows[1], *r2 = rows[2], *r3 = rows[3], *r4 = rows[4], *r5 = rows[5],
                    *r6 = rows[6];
-    const int16_t t1 = static_cast<int16_t>(taps.at[1]), t2 = static_cast<int16_t>(taps.at[2]),
-                  t3 = static_cast<int16_t>(taps.at[3]);
-    // The centre can be 32768, which 16 bits do not hold: 1 minus it always fits.
-    const int16_t rest = static_cast<int16_t>(32768 - taps.at[0]);
+    // The centre can be 32768, which 16 bits do not hold. For values up to 16384 one less gives the same.
+    const auto t0 = static_cast<int16_t>(std::min<int32_t>(taps.at[0], 32767));
+    const auto t1 = static_cast<int16_t>(taps.at[1]), t2 = static_cast<int16_t>(taps.at[2]),
+               t3 = static_cast<int16_t>(taps.at[3]);
     int32_t x = 0;
     for (; x < (count & ~7); ++x) {
-        const int16_t sum = static_cast<int16_t>(r3[x] + roundedProduct(static_cast<int16_t>(-r3[x]), rest) +
-                                                 roundedProduct(static_cast<int16_t>(r2[x] + r4[x]), t1) +
-                                                 roundedProduct(static_cast<int16_t>(r1[x] + r5[x]), t2) +
-                                                 roundedProduct(static_cast<int16_t>(r0[x] + r6[x]), t3));
+        const auto sum = static_cast<int16_t>(roundedProduct(static_cast<int16_t>(r3[x]), t0) +
+                                              roundedProduct(static_cast<int16_t>(r2[x] + r4[x]), t1) +
+                                              roundedProduct(static_cast<int16_t>(r1[x] + r5[x]), t2) +
+                                              roundedProduct(static_cast<int16_t>(r0[x] + r6[x]), t3));
         out[x] = toByte((sum + 16) >> 5);
     }
     for (; x < count; ++x) {

@@ -81,9 +81,12 @@ inline void sampleGroup(uint8_t* out, const WarpSource& source, WarpPoint point,
     Words8 wy = steps.y + static_cast<uint16_t>(((point.y & 32767) + kRounding) >> 8);
     if (kRounding == 0) wy = wy > 128 ? 0 : wy;  // truncation and a slight slope up can lead to -1
 
+    // The lower row's window must not reach behind the plane.
+    const uint8_t* lastWindow =
+        source.plane + (source.height - 1) * source.pitch + source.width * kChannels - 16;
     uint8_t copy[32];
-    const ptrdiff_t left = (source.height - 2 - row) * source.pitch + (source.width - column) * kChannels;
-    if (left < 16) {  // the lower row's window would reach behind the plane
+    if (bottom > lastWindow) {
+        const ptrdiff_t left = lastWindow + 16 - bottom;
         std::memcpy(copy, top, left);
         std::memcpy(copy + 16, bottom, left);
         top = copy;

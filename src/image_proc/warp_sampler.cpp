@@ -109,24 +109,21 @@ class LumaRun {
     void copyGroups(int32_t begin, int32_t end) const {
         forGroups(
             begin, end,
-            [&](int32_t x) {
-                const Spot spot = spotAt(x);
+            [&](int32_t x, WarpPoint at) {
+                const Spot spot(src_, 0, at.x, at.y);
                 for (int32_t j = 0; j < 8; ++j) {
                     const int32_t ahead = ((spot.fx >> 8) + steps_.x[j]) >> 7;
                     out_[x + j] = spot.row[std::min(spot.column + ahead, src_->width - 1)];
                 }
             },
-            [&](int32_t x) { copy(x, x + 8); }, [&](int32_t x) { copy(x, end); });
+            [&](int32_t x, WarpPoint) { copy(x, x + 8); }, [&](int32_t x) { copy(x, end); });
     }
 
     void interpolate(int32_t begin, int32_t end) const {
         forGroups(
             begin, end,
-            [&](int32_t x) {
-                const WarpRow at = row_.from(x - left_);
-                warp::sampleGroup<1, 0>(out_ + x, source_, {at.x, at.y}, steps_);
-            },
-            [&](int32_t x) { coarseSamples(out_ + x, spotAt(x), row_); },
+            [&](int32_t x, WarpPoint at) { warp::sampleGroup<1, 0>(out_ + x, source_, at, steps_); },
+            [&](int32_t x, WarpPoint at) { coarseSamples(out_ + x, Spot(src_, 0, at.x, at.y), row_); },
             [&](int32_t x) {
                 for (; x < end; ++x) {
                     const Spot spot = spotAt(x);
@@ -141,14 +138,17 @@ class LumaRun {
         return Spot(src_, 0, at.x, at.y);
     }
 
-    // Calls group(x) or, where a group would change rows, eight(x), and rest(x) for what is left.
+    // Calls group(x, position) or, where a group would change rows, eight(x, position), and rest(x) for what
+    // is left.
     template <class Group, class Eight, class Rest>
     void forGroups(int32_t begin, int32_t end, const Group& group, const Eight& eight,
                    const Rest& rest) const {
+        const WarpRow first = row_.from(begin - left_);
+        const WarpPoint step = WarpPoint{row_.dx, row_.dy} * 8;
         int32_t x = begin;
-        for (; formsGroups_ && x + 8 <= end; x += 8) {
-            const int64_t lastY = (row_.from(x - left_).y & 32767) + 8 * row_.dy;
-            lastY >= 0 && lastY <= 32767 ? group(x) : eight(x);
+        for (WarpPoint at = {first.x, first.y}; formsGroups_ && x + 8 <= end; x += 8, at = at + step) {
+            const int64_t lastY = (at.y & 32767) + step.y;
+            lastY >= 0 && lastY <= 32767 ? group(x, at) : eight(x, at);
         }
         rest(x);
     }

@@ -47,10 +47,6 @@ void takeByte(JpegBitIStream* reader) {
     reader->next += byte == 0xFF ? 2 : 1;
 }
 
-bool hasByteFF(uint32_t word) {
-    return (~word - 0x01010101u) & word & 0x80808080u;
-}
-
 }  // namespace
 
 Status construct_JpegBitIStream(JpegBitIStream* reader, Env* env) {

@@ -45,6 +45,11 @@ Status JpegBitIStream_copy(JpegBitIStream* destination, const JpegBitIStream* so
 // Tops the unread bits up to at least 32. After the end of the data it supplies zero bits.
 void fillBits(JpegBitIStream* reader);
 
+// Whether one of the four bytes is FF.
+constexpr bool hasByteFF(uint32_t word) {
+    return (~word - 0x01010101u) & word & 0x80808080u;
+}
+
 // Whether zero bits from beyond the end of the data have been consumed.
 inline bool readPastEnd(const JpegBitIStream* reader) {
     return reader->bitCount < reader->paddingBits;

@@ -25,6 +25,16 @@ class BlockBits {
     // At most 32 bits may be taken after each call.
     void fill() {
         if (count_ >= 32) return;
+        if (reader_->next + 4 <= reader_->end) {
+            uint32_t word;
+            std::memcpy(&word, reader_->window + reader_->next, 4);
+            if (!hasByteFF(word)) {
+                bits_ = bits_ << 32 | __builtin_bswap32(word);
+                count_ += 32;
+                reader_->next += 4;
+                return;
+            }
+        }
         store();
         fillBits(reader_);
         bits_ = reader_->bits;
@@ -51,11 +61,13 @@ class BlockBits {
         return entry >> 8;
     }
 
-    // A value of `size` bits, the smaller half of which stand for negative numbers.
-    int32_t value(int32_t size) {
-        const int32_t bits = take(size);
-        const int32_t negative = (bits - (1 << size >> 1)) >> 31;
-        return bits + (negative & (1 - (1 << size)));
+    int32_t value(int32_t size) { return signedValue(take(size), size); }
+
+    // A short symbol together with its value, as in JpegHuffmanDec::pairs, or 0.
+    int32_t pair(const JpegHuffmanDec* table) {
+        const int32_t pair = table->pairs[bits_ >> (count_ - kPairBits) & ((1 << kPairBits) - 1)];
+        count_ -= pair & 0xFF;
+        return pair;
     }
 
     void fail() { *fails_ = 1; }
@@ -116,6 +128,11 @@ Status JpegDecHuffmanFuncBaseline_decodeHuffman(int16_t block[64], int32_t* fail
     int32_t k = 1;
     for (; k < limit; ++k) {
         in.fill();
+        if (const int32_t pair = in.pair(acTable)) {
+            k += pair >> 8 & 15;
+            block[zigzag[k]] = static_cast<int16_t>(pair >> 16);
+            continue;
+        }
         const int32_t symbol = in.symbol(acTable);
         const int32_t size = symbol & 15;
         if (size && symbol > 0) {

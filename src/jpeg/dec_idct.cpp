@@ -125,6 +125,10 @@ void transpose(int16_t (*rows)[kLanes]) {
     std::memcpy(rows, a, sizeof(a));
 }
 
+constexpr uint8_t toSample(int16_t value) {
+    return static_cast<uint8_t>(std::clamp(value >> 5, -128, 127) + 128);
+}
+
 // Both passes work on the first `points` rows and columns.
 template <void (*pass)(int16_t (*)[kLanes]), int32_t points>
 void transform(uint8_t* samples, const int16_t* block, const uint16_t* quant) {
@@ -139,10 +143,17 @@ void transform(uint8_t* samples, const int16_t* block, const uint16_t* quant) {
     pass(rows);
     for (int32_t y = 0; y < points; ++y) {
         for (int32_t lane = 0; lane < kLanes; ++lane) {
-            samples[kLanes * y + lane] =
-                static_cast<uint8_t>(std::clamp(rows[y][lane] >> 5, -128, 127) + 128);
+            samples[kLanes * y + lane] = toSample(rows[y][lane]);
         }
     }
+}
+
+// Blocks of one grey are common, and their transform is known.
+bool isFlat(const int16_t* block) {
+    int16_t any = 0;
+    for (int32_t k = 8; k < 64; ++k) any |= block[k];
+    for (int32_t k = 1; k < 8; ++k) any |= block[k];
+    return any == 0;
 }
 
 // A coefficient that takes a gain, with its partner of swapped frequencies, and the gain's slope in Q15.
@@ -184,6 +195,10 @@ void sharpen(int16_t* block, const int32_t* gains, const Sharpened (&table)[coun
 
 Status JpegDecFunc_inverseDCT8x8NEON(uint8_t samples[64], int16_t block[64], const uint16_t quant[64],
                                      const void*, const int32_t gains[64]) {
+    if (isFlat(block)) {
+        std::memset(samples, toSample(wrap(block[0] * quant[0])), 64);
+        return kOk;
+    }
     sharpen(block, gains, kSharpened8);
     transform<pass8, 8>(samples, block, quant);
     return kOk;

@@ -23,10 +23,14 @@ constexpr int32_t kRedOffset = -5880414;
 constexpr int32_t kGreenOffset = 4437574;
 constexpr int32_t kBlueOffset = -7432307;
 
-using Channel = int32_t[8];
+// One channel of eight pixels, sums of four, and what else is worked on in vectors.
+using Eight = int16_t __attribute__((vector_size(16)));
+using Four = int32_t __attribute__((vector_size(16)));
 using Bytes = uint8_t __attribute__((vector_size(16)));
+using HalfBytes = uint8_t __attribute__((vector_size(8)));
+using Seeds = uint32_t __attribute__((vector_size(16)));
 
-// How each format stores a pixel and a row of eight.
+// How each format stores one pixel, and eight.
 struct Store565 {
     static constexpr int32_t kBytes = 2;
     static constexpr int32_t kRoom = 8;  // columns and rows that a whole block needs
@@ -36,10 +40,9 @@ struct Store565 {
         const uint16_t word = packRgb565(r, g, b);
         std::memcpy(out, &word, 2);
     }
-    void row(uint8_t* out, const Channel& r, const Channel& g, const Channel& b) const {
-        uint16_t words[8];
-        for (int32_t i = 0; i < 8; ++i) words[i] = packRgb565(r[i], g[i], b[i]);
-        std::memcpy(out, words, sizeof(words));
+    void eight(uint8_t* out, Eight r, Eight g, Eight b) const {
+        const Eight words = r >> 3 << 11 | g >> 2 << 5 | b >> 3;
+        std::memcpy(out, &words, 16);
     }
 };
 
@@ -58,19 +61,19 @@ struct Store888 {
         out[g] = static_cast<uint8_t>(green);
         out[b] = static_cast<uint8_t>(blue);
     }
-    void row(uint8_t* out, const Channel& red, const Channel& green, const Channel& blue) const {
-        uint32_t words[8];
-        for (int32_t i = 0; i < 8; ++i) words[i] = red[i] << 8 * r | green[i] << 8 * g | blue[i] << 8 * b;
-        // Drop the fourth byte of each word.
-        Bytes left, right;
-        std::memcpy(&left, words, 16);
-        std::memcpy(&right, words + 4, 16);
-        const Bytes first =
-            __builtin_shufflevector(left, right, 0, 1, 2, 4, 5, 6, 8, 9, 10, 12, 13, 14, 16, 17, 18, 20);
-        const Bytes rest =
-            __builtin_shufflevector(right, right, 5, 6, 8, 9, 10, 12, 13, 14, 0, 0, 0, 0, 0, 0, 0, 0);
-        std::memcpy(out, &first, 16);
-        std::memcpy(out + 16, &rest, 8);
+    void eight(uint8_t* out, Eight red, Eight green, Eight blue) const {
+        Eight channels[3];
+        channels[r] = red;
+        channels[g] = green;
+        channels[b] = blue;
+        const Bytes pairs = reinterpret_cast<Bytes>(channels[0] | channels[1] << 8);
+        const Bytes rest = reinterpret_cast<Bytes>(channels[2]);
+        const Bytes left =
+            __builtin_shufflevector(pairs, rest, 0, 1, 16, 2, 3, 18, 4, 5, 20, 6, 7, 22, 8, 9, 24, 10);
+        const Bytes right =
+            __builtin_shufflevector(pairs, rest, 11, 26, 12, 13, 28, 14, 15, 30, 0, 0, 0, 0, 0, 0, 0, 0);
+        std::memcpy(out, &left, 16);
+        std::memcpy(out + 16, &right, 8);
     }
 };
 
@@ -89,42 +92,92 @@ struct Store8888 {
         const uint32_t word = pack(red, green, blue);
         std::memcpy(out, &word, 4);
     }
-    void row(uint8_t* out, const Channel& red, const Channel& green, const Channel& blue) const {
-        uint32_t words[8];
-        for (int32_t i = 0; i < 8; ++i) words[i] = pack(red[i], green[i], blue[i]);
-        std::memcpy(out, words, sizeof(words));
+    void eight(uint8_t* out, Eight red, Eight green, Eight blue) const {
+        Eight channels[4];
+        channels[r] = red;
+        channels[g] = green;
+        channels[b] = blue;
+        channels[a] = Eight{} + 255;
+        const Eight first = channels[0] | channels[1] << 8;
+        const Eight second = channels[2] | channels[3] << 8;
+        const Eight left = __builtin_shufflevector(first, second, 0, 8, 1, 9, 2, 10, 3, 11);
+        const Eight right = __builtin_shufflevector(first, second, 4, 12, 5, 13, 6, 14, 7, 15);
+        std::memcpy(out, &left, 16);
+        std::memcpy(out + 16, &right, 16);
     }
 };
+
+// The samples beside four pixels, or those that each serve two of them.
+template <int32_t shiftX>
+Four samplesAt(const uint8_t* row, int32_t x) {
+    const uint8_t* s = row + (x >> shiftX);
+    return shiftX ? Four{s[0], s[0], s[1], s[1]} : Four{s[0], s[1], s[2], s[3]};
+}
+
+// Whole levels of the eight sums.
+Eight toLevels(const Four (&sums)[2]) {
+    return __builtin_shufflevector(reinterpret_cast<Eight>(sums[0] >> 15),
+                                   reinterpret_cast<Eight>(sums[1] >> 15), 0, 2, 4, 6, 8, 10, 12, 14);
+}
+
+Eight toSamples(Eight levels) {
+    constexpr Eight kLeast = {};
+    constexpr Eight kMost = {255, 255, 255, 255, 255, 255, 255, 255};
+    const Eight positive = levels > kLeast ? levels : kLeast;
+    return positive < kMost ? positive : kMost;
+}
+
+bool isNeutral(const int32_t* curve) {
+    int32_t difference = 0;
+    for (int32_t i = 0; i < 256; ++i) difference |= curve[i] ^ i << 15;
+    return difference == 0;
+}
 
 // Writes a block of 8 x 8 pixels. A chroma sample serves 1 << shiftX columns and 1 << shiftY rows. With
 // dither, four generators take turns over the columns and each channel gets the whole noise.
 template <int32_t shiftX, int32_t shiftY, bool dither, class Store>
 Status convertBlock(Image* image, const uint8_t* luma, const uint8_t* cb, const uint8_t* cr, int32_t x,
-                    int32_t y, const Store& store, const int32_t* curve, int32_t ditherScale = 0,
+                    int32_t y, Store store, const int32_t* curve, bool neutralCurve, int32_t ditherScale = 0,
                     uint32_t* seeds = nullptr) {
+    Seeds generators = {};
+    if constexpr (dither) std::memcpy(&generators, seeds, sizeof(generators));
     uint8_t* out = rowOf(image, y) + x * Store::kBytes;
-    for (int32_t row = 0; row < 8; ++row) {
-        const uint8_t* u = cb + (row >> shiftY) * 8;
-        const uint8_t* v = cr + (row >> shiftY) * 8;
-        Channel light, red, green, blue;
-        for (int32_t i = 0; i < 8; ++i) light[i] = curve[luma[8 * row + i]];
-        if constexpr (dither) {
-            for (int32_t i = 0; i < 8; ++i)
-                light[i] += ditherScale * static_cast<int32_t>(nextNoise(seeds[i & 3]));
+    const int32_t pitch = image->pitch0;
+    for (int32_t chromaRow = 0; chromaRow < 8 >> shiftY; ++chromaRow) {
+        Four toRed[2], toGreen[2], toBlue[2];
+        for (int32_t half = 0; half < 2; ++half) {
+            const Four u = samplesAt<shiftX>(cb + chromaRow * 8, 4 * half);
+            const Four v = samplesAt<shiftX>(cr + chromaRow * 8, 4 * half);
+            toRed[half] = kCrToRed * v + kRedOffset;
+            toGreen[half] = kGreenOffset - kCbToGreen * u - kCrToGreen * v;
+            toBlue[half] = kCbToBlue * u + kBlueOffset;
         }
-        for (int32_t i = 0; i < 8; ++i) {
-            const int32_t cbSample = u[i >> shiftX];
-            const int32_t crSample = v[i >> shiftX];
-            red[i] = light[i] + kCrToRed * crSample + kRedOffset;
-            green[i] = light[i] - kCbToGreen * cbSample - kCrToGreen * crSample + kGreenOffset;
-            blue[i] = light[i] + kCbToBlue * cbSample + kBlueOffset;
+        for (int32_t row = 0; row < 1 << shiftY; ++row, luma += 8, out += pitch) {
+            if (neutralCurve && !dither) {
+                // Luma is a whole number of levels, so the sums can be rounded before it is added.
+                HalfBytes samples;
+                std::memcpy(&samples, luma, 8);
+                const Eight light = __builtin_convertvector(samples, Eight);
+                store.eight(out, toSamples(light + toLevels(toRed)), toSamples(light + toLevels(toGreen)),
+                            toSamples(light + toLevels(toBlue)));
+                continue;
+            }
+            Four red[2], green[2], blue[2];
+            for (int32_t half = 0; half < 2; ++half) {
+                const uint8_t* l = luma + 4 * half;
+                Four light = {curve[l[0]], curve[l[1]], curve[l[2]], curve[l[3]]};
+                if constexpr (dither) {
+                    light += reinterpret_cast<Four>(generators >> 24) * ditherScale;
+                    generators = generators * 69069 + 1;
+                }
+                red[half] = light + toRed[half];
+                green[half] = light + toGreen[half];
+                blue[half] = light + toBlue[half];
+            }
+            store.eight(out, toSamples(toLevels(red)), toSamples(toLevels(green)), toSamples(toLevels(blue)));
         }
-        for (int32_t i = 0; i < 8; ++i) red[i] = std::clamp(red[i] >> 15, 0, 255);
-        for (int32_t i = 0; i < 8; ++i) green[i] = std::clamp(green[i] >> 15, 0, 255);
-        for (int32_t i = 0; i < 8; ++i) blue[i] = std::clamp(blue[i] >> 15, 0, 255);
-        store.row(out, red, green, blue);
-        out += image->pitch0;
     }
+    if constexpr (dither) std::memcpy(seeds, &generators, sizeof(generators));
     return kOk;
 }
 
@@ -140,6 +193,7 @@ class RgbWriter {
           store_(image),
           clampTable_(clampTable),
           curve_(curve),
+          neutralCurve_(curve[64] == 64 << 15),  // the decoder's curves bend everywhere or nowhere
           ditherScale_(4 * ditherLevel),
           seeds_(seeds) {}
 
@@ -170,7 +224,7 @@ class RgbWriter {
     void convertCell(const McuCell& cell) {
         constexpr auto kConverters = [] {
             using Convert = Status(Image*, const uint8_t*, const uint8_t*, const uint8_t*, int32_t, int32_t,
-                                   const Store&, const int32_t*, int32_t, uint32_t*);
+                                   Store, const int32_t*, bool, int32_t, uint32_t*);
             struct {
                 Convert* bySampling[2][2];
             } table = {{{convertBlock<0, 0, dither, Store>, convertBlock<0, 1, dither, Store>},
@@ -182,7 +236,7 @@ class RgbWriter {
         const int32_t chroma = 32 * cell.row + 4 * cell.column;  // where the cell's quarter or half begins
         kConverters.bySampling[right][lower](image_, mcu_.blocks[0][cell.row * mcu_.cellsX + cell.column],
                                              mcu_.blocks[1][0] + chroma, mcu_.blocks[2][0] + chroma, cell.x,
-                                             cell.y, store_, curve_, ditherScale_, seeds_);
+                                             cell.y, store_, curve_, neutralCurve_, ditherScale_, seeds_);
     }
 
     // Goes through squares of `step` pixels; each from left to right, row by row.
@@ -215,6 +269,7 @@ class RgbWriter {
     const Store store_;
     const uint8_t* clampTable_;
     const int32_t* curve_;
+    bool neutralCurve_;
     int32_t ditherScale_;
     uint32_t* seeds_;
 };
@@ -262,27 +317,30 @@ Status JpegDecFunc_clearImageUint8888_NEON(Image* image, const JpegDecRect* rect
     return clear<Store8888>(image, rect);
 }
 
-#define KAV_BLOCK_CONVERTERS(sampling, shiftX, shiftY)                                                       \
-    Status JpegDecFunc_##sampling##toImageRgb565_NEON(Image* image, const uint8_t* luma, const uint8_t* cb,  \
-                                                      const uint8_t* cr, int32_t x, int32_t y,               \
-                                                      const int32_t* curve) {                                \
-        return convertBlock<shiftX, shiftY, false>(image, luma, cb, cr, x, y, Store565(image), curve);       \
-    }                                                                                                        \
-    Status JpegDecFunc_##sampling##toImageRgb565WithDither_NEON(                                             \
-        Image* image, const uint8_t* luma, const uint8_t* cb, const uint8_t* cr, int32_t x, int32_t y,       \
-        const int32_t* curve, int32_t ditherScale, uint32_t ditherSeeds[4]) {                                \
-        return convertBlock<shiftX, shiftY, true>(image, luma, cb, cr, x, y, Store565(image), curve,         \
-                                                  ditherScale, ditherSeeds);                                 \
-    }                                                                                                        \
-    Status JpegDecFunc_##sampling##toImageRgb888_NEON(Image* image, const uint8_t* luma, const uint8_t* cb,  \
-                                                      const uint8_t* cr, int32_t x, int32_t y, uint32_t r,   \
-                                                      uint32_t g, uint32_t b, const int32_t* curve) {        \
-        return convertBlock<shiftX, shiftY, false>(image, luma, cb, cr, x, y, Store888(r, g, b), curve);     \
-    }                                                                                                        \
-    Status JpegDecFunc_##sampling##toImageUint8888_NEON(                                                     \
-        Image* image, const uint8_t* luma, const uint8_t* cb, const uint8_t* cr, int32_t x, int32_t y,       \
-        uint32_t r, uint32_t g, uint32_t b, uint32_t a, const int32_t* curve) {                              \
-        return convertBlock<shiftX, shiftY, false>(image, luma, cb, cr, x, y, Store8888(r, g, b, a), curve); \
+#define KAV_BLOCK_CONVERTERS(sampling, shiftX, shiftY)                                                      \
+    Status JpegDecFunc_##sampling##toImageRgb565_NEON(Image* image, const uint8_t* luma, const uint8_t* cb, \
+                                                      const uint8_t* cr, int32_t x, int32_t y,              \
+                                                      const int32_t* curve) {                               \
+        return convertBlock<shiftX, shiftY, false>(image, luma, cb, cr, x, y, Store565(image), curve,       \
+                                                   isNeutral(curve));                                       \
+    }                                                                                                       \
+    Status JpegDecFunc_##sampling##toImageRgb565WithDither_NEON(                                            \
+        Image* image, const uint8_t* luma, const uint8_t* cb, const uint8_t* cr, int32_t x, int32_t y,      \
+        const int32_t* curve, int32_t ditherScale, uint32_t ditherSeeds[4]) {                               \
+        return convertBlock<shiftX, shiftY, true>(image, luma, cb, cr, x, y, Store565(image), curve, false, \
+                                                  ditherScale, ditherSeeds);                                \
+    }                                                                                                       \
+    Status JpegDecFunc_##sampling##toImageRgb888_NEON(Image* image, const uint8_t* luma, const uint8_t* cb, \
+                                                      const uint8_t* cr, int32_t x, int32_t y, uint32_t r,  \
+                                                      uint32_t g, uint32_t b, const int32_t* curve) {       \
+        return convertBlock<shiftX, shiftY, false>(image, luma, cb, cr, x, y, Store888(r, g, b), curve,     \
+                                                   isNeutral(curve));                                       \
+    }                                                                                                       \
+    Status JpegDecFunc_##sampling##toImageUint8888_NEON(                                                    \
+        Image* image, const uint8_t* luma, const uint8_t* cb, const uint8_t* cr, int32_t x, int32_t y,      \
+        uint32_t r, uint32_t g, uint32_t b, uint32_t a, const int32_t* curve) {                             \
+        return convertBlock<shiftX, shiftY, false>(image, luma, cb, cr, x, y, Store8888(r, g, b, a), curve, \
+                                                   isNeutral(curve));                                       \
     }
 
 KAV_BLOCK_CONVERTERS(Yuv444, 0, 0)

@@ -107,10 +107,10 @@ int16_t (*decodeCoefficients(JpegDec* dec, bool wanted))[64] {
     }
     if (dec->mode & kRecordMap) JpegMap_saveState(dec->map);
     JpegScanDec& scan = dec->scans[0];
-    if (scan.failsToRead) {
-        std::memset(dec->coefBlocks, 0, sizeof(dec->coefBlocks));
-    } else {
+    if (!scan.failsToRead) {
         decodeUpper(scan, dec->coefBlocks, dec->mcuX, wanted ? scan.coefLimit : 0);
+    } else if (wanted) {
+        std::memset(dec->coefBlocks, 0, sizeof(dec->coefBlocks));
     }
     return dec->coefBlocks;
 }
@@ -194,6 +194,9 @@ Status JpegScanDec_checkRestart(JpegScanDec* scan, int32_t) {
 Status JpegDec_nextMCULine(JpegDec* dec, int32_t resync) {
     if (!dec->rowBlocks || (dec->rowHeld == dec->mcuY && !resync)) return kOk;
     dec->rowHeld = dec->mcuY;
+    const bool dataEnded = dec->scans[0].failsToRead != 0;
+    if (dataEnded && dec->rowIsBlank) return kOk;
+    dec->rowIsBlank = dataEnded;
     const int32_t columns = dec->mcusPerRow;
     const int32_t blocksPerMcu = dec->blocksPerMcu;
     std::memset(dec->rowBlocks, 0, sizeof(dec->rowBlocks[0]) * columns * blocksPerMcu);

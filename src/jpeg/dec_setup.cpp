@@ -254,6 +254,7 @@ Status JpegDec_begin(JpegDec* dec, ImageFormat outputFormat, int32_t scale, int3
     dec->toImage = nullptr;
     dec->mcuX = dec->mcuY = 0;
     dec->rowHeld = -1;
+    dec->rowIsBlank = false;
     if (scale < 0 || scale > 3 || outputFormat < kNoFormat || outputFormat > kYuv444Yuv) return kUnsupported;
     const int32_t half = (1 << scale) >> 1;
     dec->outputFormat = outputFormat;

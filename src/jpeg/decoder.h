@@ -130,6 +130,7 @@ struct JpegDec {
     int16_t coefBlocks[kMaxMcuBlocks][64];
     int16_t (*rowBlocks)[64];  // a whole MCU row, when there are several scans; else null
     int32_t rowHeld;           // the MCU row in rowBlocks, or -1
+    bool rowIsBlank;           // rowBlocks is all 0, as in every row behind the end of the data
     uint8_t sampleBlocks[3][4][64];
 
     uint8_t zigzag[80];

@@ -189,12 +189,15 @@ Status JpegDrawer_begin(JpegDrawer* drawer, int32_t width, int32_t height, JpegD
     const int32_t mcuHeight = decoder->scaledMcuHeight;
     drawer->firstMcuX = firstMcu(draw[kLeft], offsetX, drawer->inverseX, mcuWidth);
     drawer->firstMcuY = firstMcu(draw[kTop], offsetY, drawer->inverseY, mcuHeight);
-    const int64_t decodedEnd = ceilPixel(decodedPosition(draw[kRight], offsetX, drawer->inverseX));
-    drawer->endMcuX =
-        static_cast<int32_t>(std::min<int64_t>((decodedEnd + mcuWidth - 1) / mcuWidth, decoder->mcusPerRow));
+    // Blending looks at one column more.
+    const int64_t decodedEnd = ceilPixel(decodedPosition(draw[kRight], offsetX, drawer->inverseX)) + 1;
+    const int64_t endMcuX = std::min<int64_t>((decodedEnd + mcuWidth - 1) / mcuWidth, decoder->mcusPerRow);
+    drawer->endMcuX = static_cast<int32_t>(std::max<int64_t>(endMcuX, drawer->firstMcuX + 1));
 
     drawer->stripLeft = drawer->firstMcuX * mcuWidth;
     drawer->stripRight = drawer->endMcuX * mcuWidth;
+    // What lies beside the drawing is not converted.
+    drawer->strip.width = std::min(drawer->stripWidth, drawer->stripRight - drawer->stripLeft);
     drawer->firstRow = drawer->firstMcuY * mcuHeight;
     drawer->stripTop = drawer->stripBottom = drawer->firstRow;
     drawer->nextMcuY = drawer->firstMcuY;

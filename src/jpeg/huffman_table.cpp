@@ -34,6 +34,14 @@ Status JpegHuffmanDec_init(JpegHuffmanDec* table, const uint8_t counts[16], cons
         table->codeEnd[length] = end;
         code = end * 2;
     }
+    for (int32_t bits = 0; bits < 1 << kPairBits; ++bits) {
+        const int32_t entry = table->entries[bits >> (kPairBits - 8)];
+        const int32_t size = entry >> 8 & 15;
+        const int32_t length = (entry & 0xFF) + size;
+        if (size == 0 || length > kPairBits) continue;
+        const int32_t value = signedValue(bits >> (kPairBits - length) & ((1 << size) - 1), size);
+        table->pairs[bits] = length | (entry >> 12) << 8 | value * 65536;
+    }
     return kOk;
 }
 

@@ -6,13 +6,13 @@
 #include <numeric>
 #include <type_traits>
 
-#include "core/heap.h"
 #include "core/numbers.h"
 #include "math/raw_double.h"
 #include "motion/feature_points.h"
 #include "motion/gyro_fit.h"
 #include "motion/gyro_images.h"
 #include "motion/gyro_models.h"
+#include "motion/heap_arrays.h"
 #include "motion/square_spiral.h"
 
 namespace KAV_ENGINE {
@@ -21,18 +21,6 @@ namespace {
 constexpr int32_t kDetectorWindow = 7, kDetectorScale = 16384, kDetectorType = 4;
 constexpr int32_t kFewestBasePoints = 50, kFewestTrackedPoints = 16;
 constexpr double kLeastReliability = 3.0, kLeastInliers = 0.2;
-
-template <class T>
-bool allocate(T** array, Heap2* heap, int32_t count) {
-    *array = HeapBlock<T>(heap, count).release();
-    return *array != nullptr;
-}
-
-template <class T>
-void release(T** array, Heap2* heap) {
-    Heap2_free(heap, *array);
-    *array = nullptr;
-}
 
 // ---- Pyramid
 
@@ -70,11 +58,11 @@ Status initLevels(SoftGyro* gyro) {
     int32_t h = (gyro->source[kBottom] - gyro->source[kTop]) / gyro->ratio;
     const int32_t levels = chooseLevels(gyro, w, h);
     Heap2* heap = gyro->heap;
-    const bool enough = allocate(&gyro->basePyramid, heap, levels) &&
-                        allocate(&gyro->currentPyramid, heap, levels) &&
-                        allocate(&gyro->lists, heap, levels) && allocate(&gyro->solvers, heap, levels) &&
-                        allocate(&gyro->stats, heap, levels) && allocate(&gyro->predictions, heap, levels) &&
-                        allocate(&gyro->results, heap, levels);
+    const bool enough =
+        allocateArray(&gyro->basePyramid, heap, levels) &&
+        allocateArray(&gyro->currentPyramid, heap, levels) && allocateArray(&gyro->lists, heap, levels) &&
+        allocateArray(&gyro->solvers, heap, levels) && allocateArray(&gyro->stats, heap, levels) &&
+        allocateArray(&gyro->predictions, heap, levels) && allocateArray(&gyro->results, heap, levels);
     if (!enough) return kOutOfMemory;
 
     gyro->levels = levels;
@@ -440,13 +428,13 @@ Status SoftGyro_memClear(SoftGyro* gyro) {
     }
     gyro->levels = 0;
     gyro->state = 0;
-    release(&gyro->basePyramid, gyro->heap);
-    release(&gyro->currentPyramid, gyro->heap);
-    release(&gyro->lists, gyro->heap);
-    release(&gyro->solvers, gyro->heap);
-    release(&gyro->stats, gyro->heap);
-    release(&gyro->predictions, gyro->heap);
-    release(&gyro->results, gyro->heap);
+    releaseArray(&gyro->basePyramid, gyro->heap);
+    releaseArray(&gyro->currentPyramid, gyro->heap);
+    releaseArray(&gyro->lists, gyro->heap);
+    releaseArray(&gyro->solvers, gyro->heap);
+    releaseArray(&gyro->stats, gyro->heap);
+    releaseArray(&gyro->predictions, gyro->heap);
+    releaseArray(&gyro->results, gyro->heap);
     SoftGyroFPList_clear(&gyro->fullList);
     return Image_init(&gyro->keptCoarsest, 0, 0, nullptr, kUint8);
 }

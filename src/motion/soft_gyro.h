@@ -50,8 +50,7 @@ struct SoftGyro {
     int32_t modelType;       // MILsmType
     int32_t dropPrediction;  // start each frame from the identity instead of the last result
     int32_t estimator;
-    int32_t
-        preSearch;  // > 0: find a shift on the coarsest level first; < 0: track the coarsest level as well
+    int32_t preSearch;  // > 0: find a shift on the coarsest level first; < 0: track that level as well
     int32_t trackerType;
     int32_t preSearchFromPrevious;  // search between this frame and the last one, not the base
     int32_t region[4];              // {x0, y0, x1, y1} of the frame; empty: all of it

@@ -5,11 +5,11 @@
 #include <utility>
 
 #include "concurrent/bands.h"
-#include "core/heap.h"
 #include "core/numbers.h"
 #include "image/image.h"
 #include "math/raw_double.h"
 #include "motion/feature_points.h"
+#include "motion/heap_arrays.h"
 #include "motion/motion_matrix.h"
 
 namespace KAV_ENGINE {
@@ -18,27 +18,17 @@ namespace {
 constexpr int32_t kPixel = 32768;   // in Q15
 constexpr int32_t kBaseBorder = 4;  // a block and its gradients lie inside the image
 
-template <class T>
-bool allocate(T** array, Heap2* heap, int32_t count) {
-    *array = HeapBlock<T>(heap, count).release();
-    return *array != nullptr;
-}
-
 // Room for `count` points, or an empty list.
 Status allocatePoints(SoftGyroFPList* list, int32_t count) {
     Heap2* heap = list->heap;
-    const bool enough = allocate(&list->baseX, heap, count) && allocate(&list->baseY, heap, count) &&
-                        allocate(&list->curX, heap, count) && allocate(&list->curY, heap, count) &&
-                        allocate(&list->strength, heap, count) && allocate(&list->inlier, heap, count) &&
-                        allocate(&list->residualStats, heap, count) && allocate(&list->records, heap, count);
+    const bool enough =
+        allocateArray(&list->baseX, heap, count) && allocateArray(&list->baseY, heap, count) &&
+        allocateArray(&list->curX, heap, count) && allocateArray(&list->curY, heap, count) &&
+        allocateArray(&list->strength, heap, count) && allocateArray(&list->inlier, heap, count) &&
+        allocateArray(&list->residualStats, heap, count) && allocateArray(&list->records, heap, count);
     if (enough) return kOk;
     SoftGyroFPList_clear(list);
     return kOutOfMemory;
-}
-
-template <class T>
-void release(T** array, Heap2* heap) {
-    if (!failed(Heap2_free(heap, *array))) *array = nullptr;
 }
 
 void resetPoint(SoftGyroFPList* list, int32_t i) {
@@ -120,10 +110,10 @@ Status SoftGyroFPList_clear(SoftGyroFPList* list) {
     list->count = 0;
     for (int32_t** array :
          {&list->baseX, &list->baseY, &list->curX, &list->curY, &list->strength, &list->inlier}) {
-        release(array, list->heap);
+        releaseArray(array, list->heap);
     }
-    release(&list->residualStats, list->heap);
-    release(&list->records, list->heap);
+    releaseArray(&list->residualStats, list->heap);
+    releaseArray(&list->records, list->heap);
     return kOk;
 }
 

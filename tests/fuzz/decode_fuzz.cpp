@@ -1,7 +1,7 @@
 // Decodes whatever libFuzzer thinks of, through the public interface. The last bytes of the input, behind the end of
 // the picture, choose how.
 //
-//   build/fuzz/tests/decode_fuzz -max_total_time=60 build/fuzz/corpus tests/data
+//   build/fuzz/tests/fuzz/decode_fuzz -max_total_time=60 build/fuzz/corpus tests/data
 #include <algorithm>
 #include <cstdlib>
 #include <cstring>
