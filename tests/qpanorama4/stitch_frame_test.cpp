@@ -83,31 +83,26 @@ class FrameStitch {
 };
 
 TEST(FrameStitch, SeamRunsThroughTheOverlap) {
-    for (int32_t sense = 1; sense <= 4; ++sense) {
+    for (int32_t i = 0; i < 8; ++i) {
+        const int32_t direction = i / 2 + 1, sense = i % 2 ? direction : 0;
         FrameStitch stitch(sense);
-        ASSERT_EQ(kOk, stitch.add(turned(sense, 0)));
+        ASSERT_EQ(kOk, stitch.add(turned(direction, 0)));
         EXPECT_EQ(255, stitch.blendMap.at(0, 0));
-        const Mvec8Real rotation = turned(sense, 15), toFirst = FrameStitch::toRest(rotation);
+        const Mvec8Real rotation = turned(direction, 15), toFirst = FrameStitch::toRest(rotation);
         ASSERT_EQ(kOk, stitch.add(rotation));
 
-        int32_t coveredPixels = 0, newPixels = 0, keptPixels = 0;
+        int32_t lostPixels = 0, keptPixels = 0;  // that only the second frame shows, and that both show
         for (int32_t y = 0; y < kHeight; ++y) {
             for (int32_t x = 0; x < kWidth; ++x) {
                 double u, v;
                 Mvec8Real_trans2DReal(&toFirst, &u, &v, x, y);
-                const bool isNew = u < 0 || v < 0 || u > kWidth - 1 || v > kHeight - 1;
-                const bool isNewSide = sense == 1   ? y < 10
-                                       : sense == 2 ? y >= kHeight - 10
-                                       : sense == 3 ? x < 10
-                                                    : x >= kWidth - 10;
-                coveredPixels += isNewSide && stitch.blendMap.at(x, y) != 255;
-                newPixels += isNew && stitch.blendMap.at(x, y) < 250;
-                keptPixels += stitch.blendMap.at(x, y) == 0;
+                const bool isNew = direction <= 2 ? v < 0 || v > kHeight - 1 : u < 0 || u > kWidth - 1;
+                lostPixels += isNew && stitch.blendMap.at(x, y) < 250;
+                keptPixels += !isNew && stitch.blendMap.at(x, y) == 0;
             }
         }
-        EXPECT_EQ(0, coveredPixels) << sense;
-        EXPECT_LT(newPixels, kWidth * kHeight / 200) << sense;
-        EXPECT_GT(keptPixels, kWidth * kHeight / 5) << sense;
+        EXPECT_EQ(lostPixels, 0) << direction << ' ' << sense;
+        EXPECT_GT(keptPixels, kWidth * kHeight / 5) << direction << ' ' << sense;
     }
 }
 
