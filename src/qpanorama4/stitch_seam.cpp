@@ -192,7 +192,7 @@ void writeSides(QPanorama4Image* image, Image* map, const int32_t* seam) {
 
 struct SeamNode {
     int32_t priority;  // the greatest is served first
-    int32_t label;
+    int32_t side;
     int32_t depth;  // steps from the seed
     int32_t x, y;
 };
@@ -221,29 +221,39 @@ Status growSides(QPanorama4Image* image, Image* map) {
     halveByLowest(cost, &image->seamImages[kSearchCost]);
     ImageProc_clearY(image->proc, sides, kNoSide);
 
-    PriorityQueue queue;
-    construct_PriorityQueue(&queue, reinterpret_cast<Env*>(image->heap), sizeof(SeamNode));
-    Status added = kOk;
-    const auto add = [&](const SeamNode& node) { added |= PriorityQueue_add(&queue, &node); };
     for (int32_t y = 0; y < height; ++y) {
         for (int32_t x = 0; x < width; ++x) {
             const bool isRim = x < kRim || y < kRim || x >= width - kRim || y >= height - kRim;
             const bool isNew = rowOf(cost, y)[x] == kPanoramaAbsent;
-            if (isNew || isRim) add({kSeedPriority, isNew ? 255 : 0, 0, x, y});
+            if (isNew || isRim) rowOf(sides, y)[x] = isNew ? 255 : 0;
+        }
+    }
+
+    PriorityQueue queue;
+    construct_PriorityQueue(&queue, reinterpret_cast<Env*>(image->heap), sizeof(SeamNode));
+    Status added = kOk;
+    const auto growFrom = [&](const SeamNode& node) {
+        constexpr int32_t kNeighbours[][2] = {{1, 0}, {-1, 0}, {0, 1}, {0, -1}};
+        for (const auto& [dx, dy] : kNeighbours) {
+            const int32_t x = node.x + dx, y = node.y + dy, depth = node.depth + 1;
+            if (x < 0 || y < 0 || x >= width || y >= height || rowOf(sides, y)[x] != kNoSide) continue;
+            const SeamNode next = {node.priority + rowOf(cost, y)[x] - depth, node.side, depth, x, y};
+            added |= PriorityQueue_add(&queue, &next);
+        }
+    };
+    for (int32_t y = 0; y < height; ++y) {
+        for (int32_t x = 0; x < width; ++x) {
+            const int32_t side = rowOf(sides, y)[x];
+            if (side != kNoSide) growFrom({kSeedPriority, side, 0, x, y});
         }
     }
     while (queue.list.size > 0) {
         const SeamNode node = *static_cast<const SeamNode*>(PriorityQueue_front(&queue));
         PriorityQueue_pop(&queue);
-        uint8_t& side = rowOf(sides, node.y)[node.x];
-        if (side != kNoSide) continue;
-        side = static_cast<uint8_t>(node.label);
-        constexpr int32_t kNeighbours[][2] = {{1, 0}, {-1, 0}, {0, 1}, {0, -1}};
-        for (const auto& [dx, dy] : kNeighbours) {
-            const int32_t x = node.x + dx, y = node.y + dy, depth = node.depth + 1;
-            if (x < 0 || y < 0 || x >= width || y >= height || rowOf(sides, y)[x] != kNoSide) continue;
-            add({node.priority + rowOf(cost, y)[x] - depth, node.label, depth, x, y});
-        }
+        uint8_t* side = rowOf(sides, node.y) + node.x;
+        if (*side != kNoSide) continue;
+        *side = static_cast<uint8_t>(node.side);
+        growFrom(node);
     }
     destruct_PriorityQueue(&queue);
     return added | ImageProc_resizeImage(image->proc, map, sides);
