@@ -22,7 +22,8 @@ struct Settings {
 
 class Panorama {
   public:
-    explicit Panorama(const Settings& settings = {}) : camera(settings.width, settings.height, settings.aovx) {
+    explicit Panorama(const Settings& settings = {})
+        : camera(settings.width, settings.height, settings.aovx) {
         const kavori_Zelvan3_InitParam param = {.inputFormat = settings.inputFormat,
                                                 .outputFormat = "YUV420_SEMIPLANAR",
                                                 .previewFormat = "RGBA8888",

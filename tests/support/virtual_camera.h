@@ -95,7 +95,7 @@ class VirtualCamera {
     VirtualCamera(int32_t width, int32_t height, double aovx)
         : width(width), height(height), aovx(aovx), focal_(0.5 * width / std::tan(radians(aovx / 2.0))) {}
 
-    double aovy() const { return 2.0 * std::atan(0.5 * height / focal_) * 180.0 / kHalfTurn; }
+    double aovy() const { return degrees(2.0 * std::atan(0.5 * height / focal_)); }
 
     Picture shoot(const Pose& pose, bool isPlanar = false) const {
         Picture frame(width, height, isPlanar);
@@ -127,6 +127,16 @@ class VirtualCamera {
         return frame;
     }
 
+    // Where something lies that the camera sees `right` and `up` of its axis, at the distance `ahead`.
+    static Pose direction(double right, double up, double ahead, const Pose& pose) {
+        const double sinRoll = std::sin(radians(pose.roll)), cosRoll = std::cos(radians(pose.roll));
+        const double sinPitch = std::sin(radians(pose.pitch)), cosPitch = std::cos(radians(pose.pitch));
+        const double x = right * cosRoll + up * sinRoll, levelUp = up * cosRoll - right * sinRoll;
+        const double z = ahead * cosPitch - levelUp * sinPitch, y = levelUp * cosPitch + ahead * sinPitch;
+        return {.yaw = pose.yaw + degrees(std::atan2(x, z)),
+                .pitch = degrees(std::atan2(y, std::hypot(x, z)))};
+    }
+
     static const Scene& scene() {
         static const Scene instance;
         return instance;
@@ -138,17 +148,10 @@ class VirtualCamera {
   private:
     static constexpr double kHalfTurn = 3.14159265358979323846;
     static double radians(double degrees) { return degrees * kHalfTurn / 180.0; }
+    static double degrees(double radians) { return radians * 180.0 / kHalfTurn; }
 
-    // The direction that a pixel of the frame shows.
     Pose directionOf(int32_t column, int32_t row, const Pose& pose) const {
-        const double x = column - width / 2, up = height / 2 - row;
-        const double sinRoll = std::sin(radians(pose.roll)), cosRoll = std::cos(radians(pose.roll));
-        const double levelX = x * cosRoll + up * sinRoll, levelUp = up * cosRoll - x * sinRoll;
-        const double sinPitch = std::sin(radians(pose.pitch)), cosPitch = std::cos(radians(pose.pitch));
-        const double ahead = focal_ * cosPitch - levelUp * sinPitch;
-        const double above = levelUp * cosPitch + focal_ * sinPitch;
-        return {.yaw = pose.yaw + std::atan2(levelX, ahead) * 180.0 / kHalfTurn,
-                .pitch = std::atan2(above, std::hypot(levelX, ahead)) * 180.0 / kHalfTurn};
+        return direction(column - width / 2, height / 2 - row, focal_, pose);
     }
 
     double focal_;
