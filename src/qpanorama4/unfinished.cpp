@@ -22,11 +22,6 @@ KAV_UNFINISHED(QPanorama4Util_denoise_unsharp(ParallelExecutor*, Pel*, Heap2*, c
                                               int32_t))
 KAV_UNFINISHED(QPanorama4Util_panorama360fillBlank(ParallelExecutor*, Pel*, Heap2*, const int32_t*, Image*,
                                                    int32_t, double, double))
-KAV_UNFINISHED(GuidedFilterParam_setDefault(GuidedFilterParam*))
-__attribute__((weak)) int32_t GuidedFilter_getBufferSize(int32_t, int32_t, ImageFormat,
-                                                         const GuidedFilterParam*) {
-    return 0;
-}
 KAV_UNFINISHED(QPanorama4_addImageDOF2(QPanorama4*, Image*))
 KAV_UNFINISHED(QPanorama4_addImageDOF2_(QPanorama4*, Image*))
 __attribute__((weak)) void releaseFlowPath(QPanorama4*) {}
