@@ -30,12 +30,12 @@ int32_t extentEnd(int64_t end, int32_t start, int32_t limit) {
 }
 
 // The decoded position of an output pixel, in Q15.
-int64_t decodedPosition(int32_t pixel, int64_t offset, int32_t inverse) {
-    return ((int64_t{pixel} * 32768 - offset) * inverse + (1 << 14)) >> 15;
+int64_t decodedPosition(int32_t pixel, int64_t offset, int32_t scale) {
+    return (int64_t{pixel} * 32768 - offset) * 32768 / scale;
 }
 
-int32_t firstMcu(int32_t pixel, int64_t offset, int32_t inverse, int32_t mcuSize) {
-    const int64_t mcu = std::max<int64_t>((decodedPosition(pixel, offset, inverse) >> 15) / mcuSize, 0);
+int32_t firstMcu(int32_t pixel, int64_t offset, int32_t scale, int32_t mcuSize) {
+    const int64_t mcu = std::max<int64_t>((decodedPosition(pixel, offset, scale) >> 15) / mcuSize, 0);
     // Shared chroma needs an even start.
     return static_cast<int32_t>(mcu - (mcu * mcuSize & 1));
 }
@@ -78,8 +78,9 @@ Status decodeMcuRow(JpegDrawer* drawer) {
             status = JpegDec_readMCU(dec, &drawer->strip, x, y, column, drawer->nextMcuY);
         }
     } else if (drawer->nextMcuY < dec->mcuRows) {
-        while (dec->mcuY < drawer->nextMcuY && !failed(status))
+        while (dec->mcuY < drawer->nextMcuY && !failed(status)) {
             status = JpegDec_readMCUScanline(dec, nullptr, 0, 0);
+        }
         if (!failed(status)) status = JpegDec_readMCUScanline(dec, &drawer->strip, x, y);
     }
     drawer->stripBottom += dec->scaledMcuHeight;
@@ -169,8 +170,6 @@ Status JpegDrawer_begin(JpegDrawer* drawer, int32_t width, int32_t height, JpegD
     drawer->decoder = decoder;
     drawer->scaleX = scaleX << reduction;
     drawer->scaleY = scaleY << reduction;
-    drawer->inverseX = (1 << 30) / drawer->scaleX;
-    drawer->inverseY = (1 << 30) / drawer->scaleY;
     drawer->offsetX = offsetX;
     drawer->offsetY = offsetY;
 
@@ -187,10 +186,10 @@ Status JpegDrawer_begin(JpegDrawer* drawer, int32_t width, int32_t height, JpegD
 
     const int32_t mcuWidth = decoder->scaledMcuWidth;
     const int32_t mcuHeight = decoder->scaledMcuHeight;
-    drawer->firstMcuX = firstMcu(draw[kLeft], offsetX, drawer->inverseX, mcuWidth);
-    drawer->firstMcuY = firstMcu(draw[kTop], offsetY, drawer->inverseY, mcuHeight);
+    drawer->firstMcuX = firstMcu(draw[kLeft], offsetX, drawer->scaleX, mcuWidth);
+    drawer->firstMcuY = firstMcu(draw[kTop], offsetY, drawer->scaleY, mcuHeight);
     // Blending looks at one column more.
-    const int64_t decodedEnd = ceilPixel(decodedPosition(draw[kRight], offsetX, drawer->inverseX)) + 1;
+    const int64_t decodedEnd = ceilPixel(decodedPosition(draw[kRight], offsetX, drawer->scaleX)) + 1;
     const int64_t endMcuX = std::min<int64_t>((decodedEnd + mcuWidth - 1) / mcuWidth, decoder->mcusPerRow);
     drawer->endMcuX = static_cast<int32_t>(std::max<int64_t>(endMcuX, drawer->firstMcuX + 1));
 

@@ -14,9 +14,9 @@ struct JpegDec;
 struct JpegDrawer {
     int32_t targetWidth, targetHeight, targetLeft, targetTop;  // as told by setOutputSize
     JpegDec* decoder;
-    int32_t scaleX, inverseX, scaleY, inverseY;  // Q15, after the decoder's own reduction
-    int64_t offsetX, offsetY;                    // Q15 output pixels
-    int32_t drawRect[4];                         // output pixels, before the rotation
+    int32_t scaleX, scaleY;    // Q15, after the decoder's own reduction
+    int64_t offsetX, offsetY;  // Q15 output pixels
+    int32_t drawRect[4];       // output pixels, before the rotation
     int32_t firstMcuX, firstMcuY, endMcuX;
     int32_t stripLeft, firstRow, stripRight;  // decoded pixels
     int32_t progress;                         // Q15; 32768 when the picture is complete

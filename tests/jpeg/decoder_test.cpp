@@ -37,7 +37,7 @@ constexpr const char* kFiles[] = {"444",       "422",           "440",         "
 TEST(JpegDecoder, DecodesWhatOthersEncode) {
     for (const char* name : kFiles) {
         Decoding decoding(testData(name));
-        ScopedImage image(decoding.heap);
+        ScopedImage image(decoding.env);
         ASSERT_EQ(decoding.decode(image, kRgb888), kOk) << name;
         ASSERT_EQ(image->width, kTestWidth);
         ASSERT_EQ(image->height, kTestHeight);
@@ -52,7 +52,7 @@ TEST(JpegDecoder, DecodesWhatOthersEncode) {
 // One component: grey, although its sampling factors say nothing of the kind.
 TEST(JpegDecoder, GreyPicturesHaveNeutralChroma) {
     Decoding decoding(testData("grey_restart_blocks"));
-    ScopedImage image(decoding.heap);
+    ScopedImage image(decoding.env);
     ASSERT_EQ(decoding.decode(image, kYuv420Planar), kOk);
     EXPECT_NEAR(*rowOf(image, 0), 0.299 * 40 + 0.587 * 230 + 0.114 * 60, 4);
     for (int32_t y = 0; y < (kTestHeight + 1) / 2; ++y) {
@@ -115,7 +115,7 @@ TEST(JpegDecoder, AgreesWithAnotherDecoder) {
         const uint8_t* pixels = other.data() + other.size() - kWidth * kHeight * 3;
 
         Decoding decoding(readFile(jpeg));
-        ScopedImage image(decoding.heap);
+        ScopedImage image(decoding.env);
         ASSERT_EQ(decoding.decode(image, kRgb888), kOk) << options;
         const Difference difference =
             compare(image, [&](int32_t x, int32_t y, int32_t c) { return pixels[(y * kWidth + x) * 3 + c]; });
@@ -132,10 +132,10 @@ TEST(JpegDecoder, ReducesPictures) {
         const int32_t channels =
             name == std::string("444") || name == std::string("progressive_restart") ? 3 : 1;
         Decoding decoding(testData(name));
-        ScopedImage whole(decoding.heap);
+        ScopedImage whole(decoding.env);
         ASSERT_EQ(decoding.decode(whole, kYuv444Yuv), kOk);
         for (int32_t scale = 1; scale <= 3; ++scale) {
-            ScopedImage image(decoding.heap);
+            ScopedImage image(decoding.env);
             ASSERT_EQ(decoding.decode(image, kYuv444Yuv, scale), kOk);
             const int32_t size = 1 << scale;
             ASSERT_EQ(image->width, (kTestWidth + size / 2) / size);
@@ -158,12 +158,12 @@ TEST(JpegDecoder, ReducesPictures) {
 // All RGB formats hold the same picture, and so do all YUV formats.
 TEST(JpegDecoder, WritesEveryFormat) {
     Decoding decoding(testData("420_restart"));
-    ScopedImage rgb(decoding.heap);
-    ScopedImage yuv(decoding.heap);
+    ScopedImage rgb(decoding.env);
+    ScopedImage yuv(decoding.env);
     ASSERT_EQ(decoding.decode(rgb, kRgb888), kOk);
     ASSERT_EQ(decoding.decode(yuv, kYuv444Yuv), kOk);
     for (ImageFormat format = kRgb565; format <= kYuv444Yuv; ++format) {
-        ScopedImage image(decoding.heap);
+        ScopedImage image(decoding.env);
         ASSERT_EQ(decoding.decode(image, format), kOk) << format;
         const ImageFormatLayout& layout = formatLayout(format);
         for (int32_t y = 0; y < kTestHeight; ++y) {
@@ -209,10 +209,10 @@ TEST(JpegDecoder, WritesEveryFormat) {
 // The picture may begin outside the image, and what it does not fill to the end of its last MCU is black.
 TEST(JpegDecoder, PlacesThePicture) {
     Decoding decoding(testData("420_restart"));
-    ScopedImage whole(decoding.heap);
+    ScopedImage whole(decoding.env);
     ASSERT_EQ(decoding.decode(whole, kRgb888), kOk);
     constexpr int32_t kX = -7, kY = -20;
-    ScopedImage part(decoding.heap);
+    ScopedImage part(decoding.env);
     ASSERT_EQ(part.init(kRgb888, 44, 30), kOk);
     std::fill_n(part->plane0, 44 * 30 * 3, 77);
     ASSERT_EQ(decoding.open(), kOk);
@@ -229,7 +229,7 @@ TEST(JpegDecoder, PlacesThePicture) {
 // Decoding from a restart marker on a clone gives the same rows.
 TEST(JpegDecoder, ClonesDecodeFromRestartPoints) {
     Decoding decoding(testData("420_restart"));
-    ScopedImage whole(decoding.heap);
+    ScopedImage whole(decoding.env);
     ASSERT_EQ(decoding.decode(whole, kRgb888), kOk);
     const Bytes expected = pixelsOf(whole);
     std::fill_n(whole->plane0, expected.size(), 0);
@@ -284,7 +284,7 @@ TEST(JpegDecoder, RefusesBadHeaders) {
         EXPECT_EQ(decoding.open(), kBadStream) << damage.what;
         EXPECT_EQ(decoding.dec.errorStatus,
                   damage.value == 2 && damage.position == 9 ? kBadComponentCount : 0);
-        ScopedImage image(decoding.heap);
+        ScopedImage image(decoding.env);
         ASSERT_EQ(image.init(kRgb888, 8, 8), kOk);
         EXPECT_EQ(JpegDec_read(&decoding.dec, image, 0, 0), kInvalidState);
     }
@@ -296,7 +296,7 @@ TEST(JpegDecoder, SurvivesDamage) {
         const Bytes file = testData(name);
         for (size_t length = 0; length < file.size(); length += 7) {
             Decoding decoding(Bytes(file.begin(), file.begin() + length), 1 << 19);
-            ScopedImage image(decoding.heap);
+            ScopedImage image(decoding.env);
             decoding.decode(image, kYuv420Semiplanar);
         }
         uint32_t random = 1;
@@ -307,7 +307,7 @@ TEST(JpegDecoder, SurvivesDamage) {
                 damaged[(random >> 8) % file.size()] = static_cast<uint8_t>(random >> 24);
             }
             Decoding decoding(damaged, 1 << 19);
-            ScopedImage image(decoding.heap);
+            ScopedImage image(decoding.env);
             decoding.decode(image, kRgb565, round % 4);
         }
     }
@@ -317,7 +317,7 @@ TEST(JpegDecoder, KeepsTheWholePictureBeforeACut) {
     Bytes file = testData("444");
     file.resize(file.size() - 2);  // only the end marker is missing
     Decoding decoding(file);
-    ScopedImage image(decoding.heap);
+    ScopedImage image(decoding.env);
     ASSERT_EQ(decoding.decode(image, kRgb888), kOk);
     EXPECT_LE(compare(image, testSample).largest, 12);
     EXPECT_EQ(decoding.dec.scans[0].failsToRead, 0);
@@ -334,7 +334,7 @@ TEST(JpegDecoder, GivesTurnedCoefficients) {
             EXPECT_EQ(JpegDec_begin(&decoding.dec, kNoFormat, 0, rotation), kOk);
             Image planes[3];
             for (Image& plane : planes) {
-                construct_Image(&plane, decoding.heap.heap());
+                construct_Image(&plane, decoding.env.heap());
                 EXPECT_EQ(Image_init(&plane, kColumns * 64, kColumns, nullptr, kInt32), kOk);
                 std::fill_n(plane.plane0, kColumns * kColumns * 256, 0);
             }
@@ -362,7 +362,7 @@ TEST(JpegDecoder, GivesTurnedCoefficients) {
         EXPECT_NE(plain[0], 0);
 
         // Pixels can be decoded afterwards.
-        ScopedImage image(decoding.heap);
+        ScopedImage image(decoding.env);
         ASSERT_EQ(decoding.decode(image, kRgb888), kOk);
         EXPECT_LE(compare(image, testSample).largest, 12);
     }

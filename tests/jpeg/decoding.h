@@ -26,7 +26,8 @@ inline Bytes testData(const std::string& name) {
     return bytes;
 }
 
-// The picture that the files of tests/data were made from.
+// The picture that the files of tests/data were made from: by cjpeg -quality 92, with the options that their
+// names tell; exif.jpg by the codec itself.
 constexpr int32_t kTestWidth = 45;
 constexpr int32_t kTestHeight = 37;
 
@@ -38,9 +39,9 @@ inline uint8_t testSample(int32_t x, int32_t y, int32_t channel) {
 // A decoder over a file in memory.
 class Decoding {
   public:
-    explicit Decoding(const Bytes& file, uint32_t heapSize = 1 << 22) : heap(heapSize), file_(file) {
-        construct_JpegDec(&dec, heap);
-        construct_IStreamMemory(&stream, heap);
+    explicit Decoding(const Bytes& file, uint32_t heapSize = 1 << 22) : env(heapSize), file_(file) {
+        construct_JpegDec(&dec, env);
+        construct_IStreamMemory(&stream, env);
         IStreamMemory_setMemory(&stream, file_.data(), file_.data() + file_.size());
     }
     ~Decoding() {
@@ -64,7 +65,7 @@ class Decoding {
         return failed(status) ? status : JpegDec_read(&dec, image, 0, 0);
     }
 
-    TestEnv heap;
+    TestEnv env;
     JpegDec dec;
     IStreamMemory stream;
 

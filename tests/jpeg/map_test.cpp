@@ -34,16 +34,16 @@ TEST(JpegMap, LeadsToEveryMcu) {
             Decoding decoding(testData(name));
             JpegDec* dec = &decoding.dec;
             JpegMap recorded, map;
-            construct_JpegMap(&recorded, decoding.heap);
-            construct_JpegMap(&map, decoding.heap);
-            ScopedImage whole(decoding.heap);
+            construct_JpegMap(&recorded, decoding.env);
+            construct_JpegMap(&map, decoding.env);
+            ScopedImage whole(decoding.env);
             ASSERT_EQ(whole.init(kRgb888, kTestWidth, kTestHeight), kOk);
             ASSERT_EQ(decoding.open(kDecodePixels | kRecordMap, &recorded, groupFactor), kOk);
             ASSERT_EQ(JpegDec_begin(dec, kRgb888, 0, 0), kOk);
             ASSERT_EQ(JpegDec_read(dec, whole, 0, 0), kOk);
-            ASSERT_EQ(readMap(decoding.heap, &map, writeMap(decoding.heap, &recorded)), kOk);
+            ASSERT_EQ(readMap(decoding.env, &map, writeMap(decoding.env, &recorded)), kOk);
 
-            ScopedImage image(decoding.heap);
+            ScopedImage image(decoding.env);
             ASSERT_EQ(image.init(kRgb888, kTestWidth, kTestHeight), kOk);
             ASSERT_EQ(decoding.open(kDecodePixels | kReadMap, &map, 0), kOk);
             ASSERT_EQ(JpegDec_begin(dec, kRgb888, 0, 0), kOk);

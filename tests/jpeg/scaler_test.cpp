@@ -279,12 +279,12 @@ TEST(JpegDrawer, DrawsAtAnyScaleAndRotation) {
         const int32_t rect[4] = {0, 0, width, height};
         const int32_t drawnWidth = width, drawnHeight = height;
         if (drawing.rotation % 2) std::swap(width, height);
-        ScopedImage image(decoding.heap);
+        ScopedImage image(decoding.env);
         ASSERT_EQ(image.init(drawing.format, width, height), kOk);
 
         uint32_t ditherState = 1;
         JpegDrawer drawer;
-        construct_JpegDrawer(&drawer, decoding.heap);
+        construct_JpegDrawer(&drawer, decoding.env);
         drawer.rotation = drawing.rotation;
         drawer.ditherLevel = drawing.ditherLevel;
         drawer.ditherState = &ditherState;
@@ -322,10 +322,10 @@ TEST(JpegDrawer, DrawsAtAnyScaleAndRotation) {
 TEST(JpegDrawer, HasNothingToDrawOutsideThePicture) {
     Decoding decoding(testData("444"));
     ASSERT_EQ(decoding.open(), kOk);
-    ScopedImage image(decoding.heap);
+    ScopedImage image(decoding.env);
     ASSERT_EQ(image.init(kRgb888, 20, 20), kOk);
     JpegDrawer drawer;
-    construct_JpegDrawer(&drawer, decoding.heap);
+    construct_JpegDrawer(&drawer, decoding.env);
     ASSERT_EQ(JpegDrawer_init(&drawer, kRgb888, kTestWidth, 0), kOk);
     const int32_t rect[4] = {0, 0, 20, 20};
     ASSERT_EQ(JpegDrawer_begin(&drawer, 20, 20, &decoding.dec, 32768, 32768, -100 * 32768, 0, rect), kOk);
