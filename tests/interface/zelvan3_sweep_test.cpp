@@ -17,6 +17,7 @@ struct SweepCase {
     Sensors sensors = Sensors::none;
     const char* inputFormat = "YUV420_SEMIPLANAR";
     int32_t rotation = 0;  // of the output; the camera is tilted the other way
+    double distortion = 0.0;  // motion is measured on the full frames then
     int32_t frames = 14;
     int32_t workers = 0;  // 0: as many as the instance takes
 };
@@ -75,6 +76,9 @@ struct Result {
 Result sweep(const SweepCase& test, const Settings& settings) {
     Result result = {};
     Panorama panorama(settings);
+    panorama.camera.distortion = test.distortion;
+    kavori_Zelvan3_setMotionDetectionMode(panorama, test.distortion != 0.0);
+    EXPECT_EQ(kOk, kavori_Zelvan3_setDistortionCorrectionParam(panorama, test.distortion, 0.0, 0.0, 0.0));
     EXPECT_EQ(kOk, kavori_Zelvan3_setSensorMode(panorama, test.sensorMode));
     EXPECT_EQ(kOk, kavori_Zelvan3_start(panorama));
     if (test.workers > 0) restartWorkers(panorama.context(), test.workers);
@@ -200,6 +204,7 @@ const SweepCase kSweepCases[] = {
     {"GyroscopeHint", KAVORI_SWEEP_LEFT, KAVORI_SWEEP_ANY, KAVORI_SENSOR_HINT, Sensors::gyroscope},
     {"GyroscopeOnly", KAVORI_SWEEP_UP, KAVORI_SWEEP_ANY, KAVORI_SENSOR_ONLY, Sensors::gyroscope},
     {"RotationVectorOnly", KAVORI_SWEEP_RIGHT, KAVORI_SWEEP_ANY, KAVORI_SENSOR_ONLY, Sensors::rotationVector},
+    {.name = "LensDistortion", .direction = KAVORI_SWEEP_RIGHT, .distortion = -0.08},
     {.name = "RightTurnedBy90", .direction = KAVORI_SWEEP_RIGHT, .rotation = 90},
     {.name = "UpTurnedBy90", .direction = KAVORI_SWEEP_UP, .rotation = 90, .frames = 10},
     {.name = "LeftTurnedBy180", .direction = KAVORI_SWEEP_LEFT, .rotation = 180},
