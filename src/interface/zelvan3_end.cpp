@@ -94,14 +94,14 @@ Status finishLoop(Zelvan3Context& context, int32_t direction, double lastCenter)
 
 // The picture is good without them: what fails here is not told.
 void applyFilters(Zelvan3Context& context) {
-    Heap2* heap = &context.env.heap;
+    Env* env = &context.env;
     Image* image = &context.outputImage;
     if (context.noiseLevel != 0) {
-        QPanorama4Util_denoise(&context.executor, &context.pel, heap, context.clipRect, image,
+        QPanorama4Util_denoise(&context.executor, &context.pel, env, context.clipRect, image,
                                context.noiseLevel, 41);
     }
     if (context.unsharpStrength != 0) {
-        QPanorama4Util_unsharp(&context.executor, heap, context.clipRect, image, 1.8, 1.2,
+        QPanorama4Util_unsharp(&context.executor, env, context.clipRect, image, 1.8, 1.2,
                                context.unsharpStrength);
     }
 }

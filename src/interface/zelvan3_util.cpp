@@ -8,6 +8,7 @@
 #include "qpanorama4/clipping_rect.h"
 #include "qpanorama4/closure.h"
 #include "qpanorama4/finishing.h"
+#include "qpanorama4/poles.h"
 
 using namespace KAV_ENGINE;
 
@@ -26,7 +27,7 @@ Workers workersOf(Zelvan3Context& context) {
     return {isRunning ? &context.executor : nullptr, isRunning ? &context.pel : nullptr};
 }
 
-// Runs filter(workers, heap, rect, image) over a whole picture in the input format.
+// Runs filter(workers, env, rect, image) over a whole picture in the input format.
 template <class Filter>
 Status filterImage(kavori_Zelvan3* panorama, const ImageData* record, bool isNeeded, const Filter& filter) {
     return withContext(panorama, kAnyTime, {record}, [&](Zelvan3Context& context) -> Status {
@@ -35,7 +36,7 @@ Status filterImage(kavori_Zelvan3* panorama, const ImageData* record, bool isNee
         if (status != kOk || !isNeeded) return status;
         if (!isSemiplanar420(image.format)) return kUnsupported;
         const int32_t rect[] = {0, 0, image.width, image.height};
-        return filter(workersOf(context), &context.env.heap, rect, &image);
+        return filter(workersOf(context), &context.env, rect, &image);
     });
 }
 
@@ -55,8 +56,8 @@ Status runFillBlank(FillBlankContext* work, const kavori_Zelvan3_Rect* content, 
     const Status status = startPools(&work->pel, &work->executor);
     if (status == kOk) {
         const int32_t rect[] = {content->left, content->top, content->right, content->bottom};
-        QPanorama4Util_panorama360fillBlank(&work->executor, &work->pel, &work->env.heap, rect, image, 128,
-                                            15.0, 25.0);
+        QPanorama4Util_panorama360fillBlank(&work->executor, &work->pel, &work->env, rect, image, 128, 15.0,
+                                            25.0);
     }
     destruct_Pel(&work->pel);
     destruct_ParallelExecutor(&work->executor);
@@ -66,25 +67,24 @@ Status runFillBlank(FillBlankContext* work, const kavori_Zelvan3_Rect* content, 
 }  // namespace
 
 int32_t kavori_Zelvan3_unsharpMask(kavori_Zelvan3* panorama, kavori_ImageData* image, int32_t strength) {
-    return filterImage(panorama, image, strength != 0,
-                       [&](Workers workers, Heap2* heap, const int32_t* rect, Image* target) {
-                           return QPanorama4Util_unsharp(workers.executor, heap, rect, target, 1.8, 1.2,
-                                                         strength);
-                       });
+    return filterImage(
+        panorama, image, strength != 0, [&](Workers workers, Env* env, const int32_t* rect, Image* target) {
+            return QPanorama4Util_unsharp(workers.executor, env, rect, target, 1.8, 1.2, strength);
+        });
 }
 
 int32_t kavori_Zelvan3_noiseReduction(kavori_Zelvan3* panorama, kavori_ImageData* image, int32_t level) {
     return filterImage(
-        panorama, image, level != 0, [&](Workers workers, Heap2* heap, const int32_t* rect, Image* target) {
-            return QPanorama4Util_denoise(workers.executor, workers.pel, heap, rect, target, level, 41);
+        panorama, image, level != 0, [&](Workers workers, Env* env, const int32_t* rect, Image* target) {
+            return QPanorama4Util_denoise(workers.executor, workers.pel, env, rect, target, level, 41);
         });
 }
 
 int32_t kavori_Zelvan3_noiseReduction_unsharpMask(kavori_Zelvan3* panorama, kavori_ImageData* image,
                                                   int32_t level, int32_t strength) {
     return filterImage(panorama, image, level != 0 || strength != 0,
-                       [&](Workers workers, Heap2* heap, const int32_t* rect, Image* target) {
-                           return QPanorama4Util_denoise_unsharp(workers.executor, workers.pel, heap, rect,
+                       [&](Workers workers, Env* env, const int32_t* rect, Image* target) {
+                           return QPanorama4Util_denoise_unsharp(workers.executor, workers.pel, env, rect,
                                                                  target, level, strength);
                        });
 }

@@ -208,26 +208,31 @@ void halveByLowest(Image* dst, const Image* src) {
     }
 }
 
-// Before the sweep has a direction the sides grow towards each other, fastest where the images differ, so
-// that they meet where they agree. The frame grows from what only it shows, the panorama from the rim of the
-// view.
+constexpr uint8_t kNoSide = 128;
+
+// What only the frame shows is the frame's, the rest of the view's rim the panorama's.
+void markKnownSides(Image* sides, const Image* cost) {
+    constexpr int32_t kRim = 2;
+    const int32_t width = sides->width, height = sides->height;
+    for (int32_t y = 0; y < height; ++y) {
+        for (int32_t x = 0; x < width; ++x) {
+            const bool isRim = x < kRim || y < kRim || x >= width - kRim || y >= height - kRim;
+            const bool isNew = rowOf(cost, y)[x] == kPanoramaAbsent;
+            rowOf(sides, y)[x] = isNew ? 255 : isRim ? 0 : kNoSide;
+        }
+    }
+}
+
+// Before the sweep has a direction the two sides grow towards each other, fastest where the images differ, so
+// that they meet where they agree.
 Status growSides(QPanorama4Image* image, Image* map) {
-    constexpr int32_t kSeedPriority = 32768, kRim = 2;
-    constexpr uint8_t kNoSide = 128;
+    constexpr int32_t kSeedPriority = 32768;
     const int32_t width = map->width / 2, height = map->height / 2;
     ScopedImage cost(image->heap), sides(image->heap);
     const Status status = cost.init(kUint8, width, height) | sides.init(kUint8, width, height);
     if (status != kOk) return status;
     halveByLowest(cost, &image->seamImages[kSearchCost]);
-    ImageProc_clearY(image->proc, sides, kNoSide);
-
-    for (int32_t y = 0; y < height; ++y) {
-        for (int32_t x = 0; x < width; ++x) {
-            const bool isRim = x < kRim || y < kRim || x >= width - kRim || y >= height - kRim;
-            const bool isNew = rowOf(cost, y)[x] == kPanoramaAbsent;
-            if (isNew || isRim) rowOf(sides, y)[x] = isNew ? 255 : 0;
-        }
-    }
+    markKnownSides(sides, cost);
 
     PriorityQueue queue;
     construct_PriorityQueue(&queue, reinterpret_cast<Env*>(image->heap), sizeof(SeamNode));

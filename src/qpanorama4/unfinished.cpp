@@ -3,6 +3,7 @@
 #include "qpanorama4/closure.h"
 #include "qpanorama4/finishing.h"
 #include "qpanorama4/flow_grid.h"
+#include "qpanorama4/poles.h"
 #include "qpanorama4/qpanorama4.h"
 
 namespace KAV_ENGINE {
@@ -14,19 +15,13 @@ namespace KAV_ENGINE {
 
 KAV_UNFINISHED(QPanorama4Util_makePanorama360_V2(Heap2*, ParallelExecutor*, Pel*, Image*, int32_t*, int32_t*,
                                                  int32_t, int32_t, int32_t*, int32_t*))
-KAV_UNFINISHED(QPanorama4Util_unsharp(ParallelExecutor*, Heap2*, const int32_t*, Image*, double, double,
+KAV_UNFINISHED(QPanorama4Util_unsharp(ParallelExecutor*, Env*, const int32_t*, Image*, double, double,
                                       double))
-KAV_UNFINISHED(QPanorama4Util_denoise(ParallelExecutor*, Pel*, Heap2*, const int32_t*, Image*, double,
-                                      int32_t))
-KAV_UNFINISHED(QPanorama4Util_denoise_unsharp(ParallelExecutor*, Pel*, Heap2*, const int32_t*, Image*, double,
+KAV_UNFINISHED(QPanorama4Util_denoise(ParallelExecutor*, Pel*, Env*, const int32_t*, Image*, double, int32_t))
+KAV_UNFINISHED(QPanorama4Util_denoise_unsharp(ParallelExecutor*, Pel*, Env*, const int32_t*, Image*, double,
                                               int32_t))
-KAV_UNFINISHED(QPanorama4Util_panorama360fillBlank(ParallelExecutor*, Pel*, Heap2*, const int32_t*, Image*,
+KAV_UNFINISHED(QPanorama4Util_panorama360fillBlank(ParallelExecutor*, Pel*, Env*, const int32_t*, Image*,
                                                    int32_t, double, double))
-KAV_UNFINISHED(GuidedFilterParam_setDefault(GuidedFilterParam*))
-__attribute__((weak)) int32_t GuidedFilter_getBufferSize(int32_t, int32_t, ImageFormat,
-                                                         const GuidedFilterParam*) {
-    return 0;
-}
 KAV_UNFINISHED(QPanorama4_addImageDOF2(QPanorama4*, Image*))
 KAV_UNFINISHED(QPanorama4_addImageDOF2_(QPanorama4*, Image*))
 __attribute__((weak)) void releaseFlowPath(QPanorama4*) {}

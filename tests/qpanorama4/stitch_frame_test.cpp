@@ -160,13 +160,14 @@ TEST(FrameStitch, SplitsTheViewWhenItCannotSearch) {
                  {32400, std::numeric_limits<double>::quiet_NaN(), true},
                  {32400, 0.001, false},
                  {32400, 1e9, false}};
+    const Mvec8Real rotations[] = {turned(4, 0), turned(4, 1)};
+    const TestImage frames[] = {FrameStitch::frameAt(rotations[0]), FrameStitch::frameAt(rotations[1])};
     for (int32_t sense = 0; sense <= 4; ++sense) {
         for (const auto& c : cases) {
             FrameStitch stitch(sense);
             stitch.image.calcseamPixnum = c.pixels;
             stitch.image.seamsearchRatio = c.ratio;
-            ASSERT_EQ(kOk, stitch.add(turned(4, 0)));
-            ASSERT_EQ(kOk, stitch.add(turned(4, 1)));
+            for (int32_t i = 0; i < 2; ++i) ASSERT_EQ(kOk, stitch.add(frames[i], rotations[i]));
             if (!c.isStraight || (sense == 0 && c.pixels == 32400)) continue;
             const int32_t corners[][2] = {{255, 255}, {255, 0}, {0, 255}, {255, 0}, {0, 255}};
             const int32_t x = sense <= 2 ? kWidth / 2 : kWidth - 1,
