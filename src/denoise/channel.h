@@ -1,10 +1,16 @@
-// One channel of an image: every sample, every second or every fourth byte of a plane.
+// A channel of an image, eight samples at a time: all bytes of a plane, every second or every fourth.
 #pragma once
 
 #include "image/image.h"
 #include "image_proc/byte_window.h"
 
 namespace KAV_ENGINE {
+
+// a * b in Q15, rounded.
+inline Shorts8 roundedProducts(Shorts8 a, Shorts8 b) {
+    return reinterpret_cast<Shorts8>(
+        roundedProducts(reinterpret_cast<Words8>(a), reinterpret_cast<Words8>(b)));
+}
 
 // Reads and writes `count` neighbouring samples of a row, 8 or 1. Of a single one, the rest is 0.
 template <int kStride>
@@ -24,7 +30,8 @@ class Channel {
             samples = reinterpret_cast<Words8>(__builtin_shufflevector(bytes, Bytes16{}, 0, 16, 1, 16, 2, 16,
                                                                        3, 16, 4, 16, 5, 16, 6, 16, 7, 16));
         } else if (count == 8 && kStride == 2) {
-            samples = loadPairs(x, y) >> shift() & 0xFF;
+            const Words8 pairs = loadPairs(x, y);
+            samples = offset_ ? pairs >> 8 : pairs & 0xFF;
         } else {
             for (int32_t i = 0; i < count; ++i) samples[i] = at(x + i, y);
         }
@@ -37,8 +44,8 @@ class Channel {
         if (count == 8 && kStride == 1) {
             storeBytes(groupAt(x, y), samples);
         } else if (count == 8 && kStride == 2) {
-            const Words8 pairs =
-                (loadPairs(x, y) & static_cast<uint16_t>(0xFF00 >> shift())) | samples << shift();
+            const Words8 before = loadPairs(x, y);
+            const Words8 pairs = offset_ ? (before & 0xFF) | samples << 8 : (before & 0xFF00) | samples;
             std::memcpy(groupAt(x, y), &pairs, sizeof pairs);
         } else {
             for (int32_t i = 0; i < count; ++i) at(x + i, y) = static_cast<uint8_t>(samples[i]);
@@ -49,7 +56,6 @@ class Channel {
     uint8_t* groupAt(int32_t x, int32_t y) const {
         return plane_ + static_cast<ptrdiff_t>(y) * pitch_ + x * kStride;
     }
-    uint16_t shift() const { return static_cast<uint16_t>(8 * offset_); }
     Words8 loadPairs(int32_t x, int32_t y) const {
         return reinterpret_cast<Words8>(loadBytes(groupAt(x, y)));
     }

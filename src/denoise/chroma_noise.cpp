@@ -42,11 +42,6 @@ Shorts8 reciprocalOf(Shorts8 extraSamples) {
         lookUp(reinterpret_cast<Bytes16>(kReciprocals), reinterpret_cast<Bytes16>(bytePairs)));
 }
 
-Shorts8 product(Shorts8 a, Shorts8 b) {
-    return reinterpret_cast<Shorts8>(
-        roundedProducts(reinterpret_cast<Words8>(a), reinterpret_cast<Words8>(b)));
-}
-
 // Makes each sample the mean of itself, its four neighbours, and those of the pattern's samples that resemble
 // it.
 template <class Samples>
@@ -77,8 +72,8 @@ void smooth(const Samples& samples, const SamplePattern& pattern, int32_t streng
         const Shorts8 reciprocal = reciprocalOf(similar);
         sumU += neighbours(samples.u);
         sumV += neighbours(samples.v);
-        samples.u.store(x, y, count, product(sumU, reciprocal));
-        samples.v.store(x, y, count, product(sumV, reciprocal));
+        samples.u.store(x, y, count, roundedProducts(sumU, reciprocal));
+        samples.v.store(x, y, count, roundedProducts(sumV, reciprocal));
     });
 }
 

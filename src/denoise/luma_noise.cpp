@@ -101,11 +101,6 @@ Shorts8 larger(Shorts8 a, Shorts8 b) {
     return a > b ? a : b;
 }
 
-Shorts8 product(Shorts8 a, Shorts8 b) {
-    return reinterpret_cast<Shorts8>(
-        roundedProducts(reinterpret_cast<Words8>(a), reinterpret_cast<Words8>(b)));
-}
-
 template <class Luma>
 void smooth(const Luma& luma, const SampleSet& set, const DenoiserLumaArgs* args, int32_t x0, int32_t y0,
             int32_t x1, int32_t y1) {
@@ -130,7 +125,7 @@ void smooth(const Luma& luma, const SampleSet& set, const DenoiserLumaArgs* args
         }
         Shorts8 reciprocals;
         for (int32_t i = 0; i < 8; ++i) reciprocals[i] = kReciprocals[weights[i]];
-        luma.store(x, y, count, product(sum, reciprocals));
+        luma.store(x, y, count, roundedProducts(sum, reciprocals));
     });
 }
 
@@ -145,7 +140,7 @@ void removeSpikes(const Luma& luma, int32_t x0, int32_t y0, int32_t x1, int32_t 
             least = smaller(least, sample);
             most = larger(most, sample);
         }
-        luma.store(x, y, count, product(sum - least - most, Shorts8{} + kReciprocals[3]));
+        luma.store(x, y, count, roundedProducts(sum - least - most, Shorts8{} + kReciprocals[3]));
     });
 }
 

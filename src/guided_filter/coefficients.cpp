@@ -27,11 +27,6 @@ int32_t heightOf(int32_t image, int32_t height) {
     return image == kBlurRow ? 1 : height;
 }
 
-template <class Sample>
-Sample* samplesOf(const Image* image, int32_t y) {
-    return reinterpret_cast<Sample*>(rowOf(image, y));
-}
-
 // Pixels are divided by estimates in groups of eight, and exactly where fewer remain.
 constexpr int32_t inGroups(int32_t count) {
     return count & ~7;

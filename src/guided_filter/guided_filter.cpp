@@ -7,6 +7,7 @@
 
 #include "concurrent/bands.h"
 #include "core/numbers.h"
+#include "guided_filter/window_sums.h"
 
 namespace KAV_ENGINE {
 
@@ -27,11 +28,6 @@ auto imagesOf(GuidedFilter* filter) {
     return std::to_array({&filter->coefA, &filter->coefB, &filter->sumI, &filter->sumII, &filter->srcRegion,
                           &filter->dstRegion, &filter->coefARegion, &filter->coefBRegion, &filter->sumIRegion,
                           &filter->sumIIRegion});
-}
-
-template <class Sample>
-Sample* samplesOf(const Image* image, int32_t y) {
-    return reinterpret_cast<Sample*>(rowOf(image, y));
 }
 
 // The sums over blocks of kSide x kSide pixels, and the sums of their squares.

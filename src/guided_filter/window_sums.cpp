@@ -10,11 +10,6 @@ namespace KAV_ENGINE {
 
 namespace {
 
-template <class Sample>
-Sample* samplesOf(const Image* image, int32_t y) {
-    return reinterpret_cast<Sample*>(rowOf(image, y));
-}
-
 template <class Out, class In>
 Status sumRows(Image* dst, const Image* src, int32_t radius, Pel* pel) {
     const int32_t last = dst->width - 1;

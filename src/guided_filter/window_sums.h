@@ -14,6 +14,12 @@ namespace KAV_ENGINE {
 
 struct Pel;
 
+// The samples of a row of the first plane.
+template <class Sample>
+Sample* samplesOf(const Image* image, int32_t y) {
+    return reinterpret_cast<Sample*>(rowOf(image, y));
+}
+
 enum class Line { row, column, diagonal, antidiagonal };  // diagonals run down to the right
 
 // For every pair of formats that the functions below know; kUnsupported for others. `dst` is another image

@@ -16,6 +16,7 @@ struct SweepCase {
     int32_t sensorMode = KAVORI_SENSOR_UNUSED;
     Sensors sensors = Sensors::none;
     const char* inputFormat = "YUV420_SEMIPLANAR";
+    int32_t rotation = 0;  // of the output; the camera is tilted the other way
     int32_t frames = 14;
     int32_t workers = 0;  // 0: as many as the instance takes
 };
@@ -23,16 +24,16 @@ struct SweepCase {
 // No hand turns evenly.
 constexpr double kSteps[] = {4.0, 5.2, 4.6, 5.7, 5.1, 4.3, 5.5};
 
-Pose poseAt(int32_t direction, double angle, double middle) {
+Pose poseAt(int32_t direction, double angle, double tilt) {
     switch (direction) {
         case KAVORI_SWEEP_UP:
-            return {.pitch = angle - middle};
+            return {.pitch = angle, .roll = tilt};
         case KAVORI_SWEEP_DOWN:
-            return {.pitch = middle - angle};
+            return {.pitch = -angle, .roll = tilt};
         case KAVORI_SWEEP_LEFT:
-            return {.yaw = -angle};
+            return {.yaw = -angle, .roll = tilt};
         default:
-            return {.yaw = angle};
+            return {.yaw = angle, .roll = tilt};
     }
 }
 
@@ -81,20 +82,20 @@ Result sweep(const SweepCase& test, const Settings& settings) {
     Pose last = {};
     double angle = 0.0;
     for (int32_t i = 0; i < test.frames; ++i) {
-        const Pose pose = poseAt(test.direction, angle, 0.0);
+        const Pose pose = poseAt(test.direction, angle, test.rotation);
         tellSensors(panorama, test.sensors, i == 0 ? pose : last, pose, i);
         int32_t stop = -1;
         EXPECT_EQ(kOk, panorama.attach(pose, &stop)) << "frame " << i;
         EXPECT_EQ(0, stop) << "frame " << i;
         if (!panorama.canvas) {
             panorama.provideCanvas();
-            result.base = pose;
+            result.base = {.yaw = pose.yaw, .pitch = pose.pitch};
         }
         last = pose;
         angle += kSteps[i % std::size(kSteps)];
     }
     int32_t direction = 0;
-    EXPECT_EQ(kOk, kavori_Zelvan3_getCurrentDirection(panorama, &direction));
+    EXPECT_EQ(kOk, kavori_Zelvan3_getCurrentDirection2(panorama, &direction));
     EXPECT_EQ(test.direction, direction);
     EXPECT_EQ(kOk, kavori_Zelvan3_end(panorama, KAVORI_END_CLOSE_LOOP, &result.outcome));
     result.canvas = std::move(panorama.canvas);
@@ -182,8 +183,6 @@ int32_t comparePatches(const Result& result, const VirtualCamera& camera, int32_
             if (!isCovered) continue;
             ++count;
             const Match match = findPatch(canvas, expected, left, top);
-            if (getenv("KAV_SHOW"))
-                printf("%d %d: %d %d %.1f\n", left, top, match.dx, match.dy, match.difference);
             EXPECT_LE(std::max(std::abs(match.dx), std::abs(match.dy)), 2) << "at " << left << ", " << top;
             EXPECT_LT(match.difference, 6.0) << "at " << left << ", " << top;
         }
@@ -201,17 +200,24 @@ const SweepCase kSweepCases[] = {
     {"GyroscopeHint", KAVORI_SWEEP_LEFT, KAVORI_SWEEP_ANY, KAVORI_SENSOR_HINT, Sensors::gyroscope},
     {"GyroscopeOnly", KAVORI_SWEEP_UP, KAVORI_SWEEP_ANY, KAVORI_SENSOR_ONLY, Sensors::gyroscope},
     {"RotationVectorOnly", KAVORI_SWEEP_RIGHT, KAVORI_SWEEP_ANY, KAVORI_SENSOR_ONLY, Sensors::rotationVector},
+    {.name = "RightTurnedBy90", .direction = KAVORI_SWEEP_RIGHT, .rotation = 90},
+    {.name = "UpTurnedBy90", .direction = KAVORI_SWEEP_UP, .rotation = 90, .frames = 10},
+    {.name = "LeftTurnedBy180", .direction = KAVORI_SWEEP_LEFT, .rotation = 180},
+    {.name = "LeftTurnedBy270", .direction = KAVORI_SWEEP_LEFT, .rotation = 270},
+    {.name = "DownTurnedBy270", .direction = KAVORI_SWEEP_DOWN, .rotation = 270, .frames = 10},
 };
 
 class SweepTest : public testing::TestWithParam<SweepCase> {};
 
 TEST_P(SweepTest, PutsEverythingInItsPlace) {
     const SweepCase& test = GetParam();
-    const Settings settings = {.direction = test.given, .inputFormat = test.inputFormat};
+    const Settings settings = {
+        .direction = test.given, .rotation = test.rotation, .inputFormat = test.inputFormat};
     const Result result = sweep(test, settings);
     ASSERT_TRUE(result.canvas);
     EXPECT_EQ(1, result.outcome);
-    const VirtualCamera camera(settings.width, settings.height, settings.aovx);
+    VirtualCamera camera(settings.width, settings.height, settings.aovx);
+    if (isTurned(test.rotation)) camera = VirtualCamera(camera.height, camera.width, camera.aovy());
     EXPECT_GT(comparePatches(result, camera, test.direction), 60);
 }
 
