@@ -1,9 +1,6 @@
 // Stands in for the steps that are not written yet; the real functions take precedence.
-#include "guided_filter/guided_filter.h"
-#include "qpanorama4/closure.h"
-#include "qpanorama4/finishing.h"
+#include "image_stab4/denoiser2.h"
 #include "qpanorama4/flow_grid.h"
-#include "qpanorama4/poles.h"
 #include "qpanorama4/qpanorama4.h"
 
 namespace KAV_ENGINE {
@@ -13,15 +10,9 @@ namespace KAV_ENGINE {
         return kUnsupported;                \
     }
 
-KAV_UNFINISHED(QPanorama4Util_makePanorama360_V2(Heap2*, ParallelExecutor*, Pel*, Image*, int32_t*, int32_t*,
-                                                 int32_t, int32_t, int32_t*, int32_t*))
-KAV_UNFINISHED(QPanorama4Util_unsharp(ParallelExecutor*, Env*, const int32_t*, Image*, double, double,
-                                      double))
-KAV_UNFINISHED(QPanorama4Util_denoise(ParallelExecutor*, Pel*, Env*, const int32_t*, Image*, double, int32_t))
-KAV_UNFINISHED(QPanorama4Util_denoise_unsharp(ParallelExecutor*, Pel*, Env*, const int32_t*, Image*, double,
-                                              int32_t))
-KAV_UNFINISHED(QPanorama4Util_panorama360fillBlank(ParallelExecutor*, Pel*, Env*, const int32_t*, Image*,
-                                                   int32_t, double, double))
+KAV_UNFINISHED(construct_ImageStab4Denoiser2(ImageStab4Denoiser2*, Heap2*))
+KAV_UNFINISHED(ImageStab4Denoiser2_reduceNoise(ImageStab4Denoiser2*, Image*, Image*, Image*,
+                                               const ImageStab4Denoiser2Param*))
 KAV_UNFINISHED(QPanorama4_addImageDOF2(QPanorama4*, Image*))
 KAV_UNFINISHED(QPanorama4_addImageDOF2_(QPanorama4*, Image*))
 __attribute__((weak)) void releaseFlowPath(QPanorama4*) {}
