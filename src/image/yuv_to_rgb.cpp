@@ -35,6 +35,26 @@ void decodeRow(uint8_t* __restrict to, const YuvRow& from, int32_t width, Writer
     }
 }
 
+// Pixels of 3 bytes defeat the vectoriser beside this arithmetic: they take a detour over pixels of 4.
+template <ImageFormat kFormat>
+void decodeRow(uint8_t* __restrict to, YuvRow from, int32_t width, Rgb888Writer) {
+    constexpr PairLayout layout = pairLayout(kFormat);
+    constexpr int32_t kStrip = 256;
+    const RgbaWriter rgba(kRgba8888);
+    uint8_t strip[kStrip * 4];
+    for (int32_t left = 0; left < width; left += kStrip, to += kStrip * 3) {
+        const int32_t count = std::min(kStrip, width - left);
+        decodeRow<kFormat>(strip, from, count, rgba);
+        for (int32_t x = 0; x < count; ++x) {
+            for (int32_t i = 0; i < 3; ++i) to[3 * x + i] = strip[4 * x + i];
+        }
+        from.y0 += kStrip / 2 * layout.lumaStep;
+        from.y1 += kStrip / 2 * layout.lumaStep;
+        from.u += kStrip / 2 * layout.chromaStep;
+        from.v += kStrip / 2 * layout.chromaStep;
+    }
+}
+
 template <ImageFormat kFormat, class Writer>
 Status decode(Image* destination, const Image* source, Writer write, const int32_t* rect = nullptr) {
     const Area area = commonArea(destination, source, rect);

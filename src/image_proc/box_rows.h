@@ -4,6 +4,7 @@
 #include <algorithm>
 #include <cstddef>
 #include <cstdint>
+#include <cstring>
 
 #include "core/engine.h"
 
@@ -33,18 +34,28 @@ void boxRow(uint8_t* __restrict out, int32_t count, const BoxSource& source, int
     for (int32_t begin = 0; begin < whole; begin += kChunk) {
         const int32_t n = std::min(kChunk, whole - begin) * kChannels;
         const ptrdiff_t first = static_cast<ptrdiff_t>(begin) * kFactor * kChannels;
-        uint16_t sums[kChunk * kFactor * kChannels];
-        for (int32_t i = 0; i < n * kFactor; ++i) {
-            uint16_t sum = rows[0][first + i];
-            for (int32_t r = 1; r < kFactor; ++r) sum = static_cast<uint16_t>(sum + rows[r][first + i]);
+        // Down the columns first. Of one channel, two neighbours are added at once: as the bytes of a word.
+        constexpr int32_t kLeft = kChannels == 1 ? kFactor / 2 : kFactor;  // sums for each result
+        uint16_t sums[kChunk * kLeft * kChannels];
+        for (int32_t i = 0; i < n * kLeft; ++i) {
+            uint16_t sum = 0;
+            for (int32_t r = 0; r < kFactor; ++r) {
+                if constexpr (kChannels == 1) {
+                    uint16_t pair;
+                    std::memcpy(&pair, rows[r] + first + 2 * i, sizeof pair);
+                    sum = static_cast<uint16_t>(sum + (pair & 255) + (pair >> 8));
+                } else {
+                    sum = static_cast<uint16_t>(sum + rows[r][first + i]);
+                }
+            }
             sums[i] = sum;
         }
         for (int32_t i = 0; i < n / kChannels; ++i) {
             for (int32_t c = 0; c < kChannels; ++c) {
-                const uint16_t* box = sums + i * kFactor * kChannels + c;
+                const uint16_t* box = sums + i * kLeft * kChannels + c;
                 uint16_t sum = kHalf;
-                for (int32_t k = 0; k < kFactor; ++k) sum = static_cast<uint16_t>(sum + box[k * kChannels]);
-                out[begin * kChannels + i * kChannels + c] = static_cast<uint8_t>(sum >> kShift);
+                for (int32_t k = 0; k < kLeft; ++k) sum = static_cast<uint16_t>(sum + box[k * kChannels]);
+                out[(begin + i) * kChannels + c] = static_cast<uint8_t>(sum >> kShift);
             }
         }
     }

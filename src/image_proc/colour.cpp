@@ -40,11 +40,14 @@ struct ColourOffsets {
 template <PixelOrder kOrder>
 void decodeRow(uint8_t* __restrict out, const uint8_t* __restrict luma, const ColourOffsets& offsets,
                int32_t width) {
+    const auto sum = [](uint8_t value, int16_t offset) {  // in 16 bits
+        return static_cast<uint8_t>(std::clamp<int16_t>(static_cast<int16_t>(value + offset), 0, 255));
+    };
     for (int32_t x = 0; x < width; ++x) {
         uint8_t* pixel = out + x * kOrder.bytes;
-        pixel[kOrder.red] = toByte(luma[x] + offsets.red[x]);
-        pixel[kOrder.green] = toByte(luma[x] + offsets.green[x]);
-        pixel[kOrder.blue] = toByte(luma[x] + offsets.blue[x]);
+        pixel[kOrder.red] = sum(luma[x], offsets.red[x]);
+        pixel[kOrder.green] = sum(luma[x], offsets.green[x]);
+        pixel[kOrder.blue] = sum(luma[x], offsets.blue[x]);
         if constexpr (kOrder.alpha >= 0) pixel[kOrder.alpha] = 255;
     }
 }

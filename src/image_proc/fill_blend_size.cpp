@@ -89,6 +89,17 @@ void blendChroma(const ImageProcBlendArgs& args, int32_t y) {
     if (width % 2) blendBytes<64>(dst + width, a + width, b + width, weights + width - 1, 1);
 }
 
+// One side is that of the box, and the other follows from the shape.
+Status scaleToBox(int32_t* outWidth, int32_t* outHeight, int32_t width, int32_t height, int32_t boxWidth,
+                  int32_t boxHeight, bool covers) {
+    if (!width || !height || !boxWidth || !boxHeight) return kFailure;
+    const int64_t across = int64_t{width} * boxHeight, down = int64_t{height} * boxWidth;
+    const bool takesHeight = covers ? across > down : across < down;
+    *outWidth = takesHeight ? static_cast<int32_t>(across / height) : boxWidth;
+    *outHeight = takesHeight ? boxHeight : static_cast<int32_t>(down / width);
+    return kOk;
+}
+
 }  // namespace
 
 Status ImageProc_clear(ImageProc* proc, Image* image, int32_t y, int32_t u, int32_t v) {
@@ -138,21 +149,6 @@ Status ImageProc_blendImageWrapper(ImageProcBlendArgs* args) {
         return kOk;
     });
 }
-
-namespace {
-
-// The side that the box limits is taken over, and the other one follows from the shape.
-Status scaleToBox(int32_t* outWidth, int32_t* outHeight, int32_t width, int32_t height, int32_t boxWidth,
-                  int32_t boxHeight, bool covers) {
-    if (!width || !height || !boxWidth || !boxHeight) return kFailure;
-    const int64_t across = int64_t{width} * boxHeight, down = int64_t{height} * boxWidth;
-    const bool takesHeight = covers ? across > down : across < down;
-    *outWidth = takesHeight ? static_cast<int32_t>(across / height) : boxWidth;
-    *outHeight = takesHeight ? boxHeight : static_cast<int32_t>(down / width);
-    return kOk;
-}
-
-}  // namespace
 
 Status ImageProc_getSizeFit(int32_t* outWidth, int32_t* outHeight, int32_t width, int32_t height,
                             int32_t boxWidth, int32_t boxHeight) {

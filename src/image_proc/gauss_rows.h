@@ -93,19 +93,23 @@ void gaussRow(uint16_t* __restrict out, const Sample* __restrict in, int32_t wid
 // the rest takes one exact sum (kExactTail) or seven rounded products.
 template <bool kExactTail>
 void gaussColumn(uint8_t* __restrict out, const uint16_t* const* rows, int32_t count, const GaussTaps& taps) {
-    const uint16_t *r0 = rows[0], *r1 = rows[1], *r2 = rows[2], *r3 = rows[3], *r4 = rows[4], *r5 = rows[5],
-                   *r6 = rows[6];
+    // As signed numbers, which the values fit and the fast products need.
+    const auto row = [rows](int32_t i) { return reinterpret_cast<const int16_t*>(rows[i]); };
+    const int16_t *r0 = row(0), *r1 = row(1), *r2 = row(2), *r3 = row(3), *r4 = row(4), *r5 = row(5),
+                  *r6 = row(6);
     // The centre can be 32768, which 16 bits do not hold. For values up to 16384 one less gives the same.
-    const auto t0 = static_cast<int16_t>(std::min<int32_t>(taps.at[0], 32767));
+    const auto centre = static_cast<uint16_t>(taps.at[0] - taps.at[0] / 32768);
+    const auto t0 = static_cast<int16_t>(centre);
     const auto t1 = static_cast<int16_t>(taps.at[1]), t2 = static_cast<int16_t>(taps.at[2]),
                t3 = static_cast<int16_t>(taps.at[3]);
     int32_t x = 0;
     for (; x < (count & ~7); ++x) {
-        const auto sum = static_cast<int16_t>(roundedProduct(static_cast<int16_t>(r3[x]), t0) +
+        const auto sum = static_cast<int16_t>(roundedProduct(r3[x], t0) +
                                               roundedProduct(static_cast<int16_t>(r2[x] + r4[x]), t1) +
                                               roundedProduct(static_cast<int16_t>(r1[x] + r5[x]), t2) +
                                               roundedProduct(static_cast<int16_t>(r0[x] + r6[x]), t3));
-        out[x] = toByte((sum + 16) >> 5);
+        const auto rounded = static_cast<int16_t>(static_cast<int16_t>(sum + 16) >> 5);
+        out[x] = static_cast<uint8_t>(std::clamp<int16_t>(rounded, 0, 255));
     }
     for (; x < count; ++x) {
         if constexpr (kExactTail) {
@@ -136,6 +140,41 @@ inline void gaussColumn16(uint16_t* __restrict out, const uint16_t* const* rows,
         const uint32_t sum = r3[x] * t0 + (uint32_t{r2[x]} + r4[x]) * t1 + (uint32_t{r1[x]} + r5[x]) * t2 +
                              (uint32_t{r0[x]} + r6[x]) * t3;
         out[x] = static_cast<uint16_t>((sum + 16384) >> 15);
+    }
+}
+
+// The next two blur `count` columns from `first` on down 2 * kRadius + 1 filtered rows of 8-bit samples, and
+// keep the fraction bits. Here each product is rounded by itself, or the centre's is truncated.
+template <int kRadius, bool kTruncatesCentre>
+void gaussColumnTerms(int16_t* __restrict out, const uint16_t* const* rows, int32_t first, int32_t count,
+                      const GaussTaps& taps) {
+    const auto pairTerm = [=](int32_t k, int32_t x) {
+        return roundedProduct(static_cast<int16_t>(rows[kRadius - k][x] + rows[kRadius + k][x]),
+                              static_cast<int16_t>(taps.at[k]));
+    };
+    const uint16_t t0 = taps.at[0];
+    for (int32_t i = 0; i < count; ++i) {
+        const int32_t x = first + i;
+        const uint16_t centre = rows[kRadius][x];
+        int32_t sum = kTruncatesCentre ? uint32_t{static_cast<uint16_t>(centre << 1)} * t0 >> 16
+                                       : (uint32_t{centre} * t0 + 16384) >> 15;
+        if constexpr (kRadius >= 1) sum += pairTerm(1, x);
+        if constexpr (kRadius >= 2) sum += pairTerm(2, x);
+        if constexpr (kRadius >= 3) sum += pairTerm(3, x);
+        out[i] = static_cast<int16_t>(sum);
+    }
+}
+
+// Here the exact sum is rounded.
+template <int kRadius>
+void gaussColumnSum(int16_t* __restrict out, const uint16_t* const* rows, int32_t first, int32_t count,
+                    const GaussTaps& taps) {
+    for (int32_t x = first; x < first + count; ++x) {
+        int32_t sum = rows[kRadius][x] * taps.at[0] + 16384;
+        for (int32_t k = 1; k <= kRadius; ++k) {
+            sum += (rows[kRadius - k][x] + rows[kRadius + k][x]) * taps.at[k];
+        }
+        out[x - first] = static_cast<int16_t>(sum >> 15);
     }
 }
 

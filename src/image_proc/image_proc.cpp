@@ -41,8 +41,8 @@ static Status setBandArgs(ImageProcBandArgs* args, ImageProc* proc, Image* dst, 
     return kOk;
 }
 
-#define KAV_BAND_ARGS_SETTER(name)                                                          \
-    Status ImageProc_##name##_setArgs(ImageProcBandArgs* args, ImageProc* proc, Image* dst, \
+#define KAV_BAND_ARGS_SETTER(band)                                                          \
+    Status ImageProc_##band##_setArgs(ImageProcBandArgs* args, ImageProc* proc, Image* dst, \
                                       const Image* src) {                                   \
         return setBandArgs(args, proc, dst, src);                                           \
     }

@@ -94,21 +94,21 @@ struct ImageProcBandArgs {
     const Image* src;
 };
 
-#define KAV_BAND_ARGS_SETTER(name)                                                                  \
-    Status ImageProc_##name(ImageProcBandArgs* args, ImageProc* proc, Image* dst, const Image* src) \
-        KAV_SYMBOL(ImageProc_##name)
+#define KAV_BAND_ARGS_SETTER(band)                                                          \
+    Status ImageProc_##band##_setArgs(ImageProcBandArgs* args, ImageProc* proc, Image* dst, \
+                                      const Image* src) KAV_SYMBOL(ImageProc_##band##_setArgs)
 
-KAV_BAND_ARGS_SETTER(resizerImageFloat_setArgs);
-KAV_BAND_ARGS_SETTER(resizerImageInt32_setArgs);
-KAV_BAND_ARGS_SETTER(resizerImageUint8_setArgs);
-KAV_BAND_ARGS_SETTER(resizerImageUint888_setArgs);
-KAV_BAND_ARGS_SETTER(resizerImageUint8888_setArgs);
-KAV_BAND_ARGS_SETTER(resizerImageUint16_setArgs);
-KAV_BAND_ARGS_SETTER(resizerImageUV_setArgs);
-KAV_BAND_ARGS_SETTER(shrinkaverageImageUint8_setArgs);
-KAV_BAND_ARGS_SETTER(shrinkaverageImageUint16_setArgs);
-KAV_BAND_ARGS_SETTER(shrinkaverageImageInt32_setArgs);
-KAV_BAND_ARGS_SETTER(shrinkaverageImageUV_setArgs);
+KAV_BAND_ARGS_SETTER(resizerImageFloat);
+KAV_BAND_ARGS_SETTER(resizerImageInt32);
+KAV_BAND_ARGS_SETTER(resizerImageUint8);
+KAV_BAND_ARGS_SETTER(resizerImageUint888);
+KAV_BAND_ARGS_SETTER(resizerImageUint8888);
+KAV_BAND_ARGS_SETTER(resizerImageUint16);
+KAV_BAND_ARGS_SETTER(resizerImageUV);
+KAV_BAND_ARGS_SETTER(shrinkaverageImageUint8);
+KAV_BAND_ARGS_SETTER(shrinkaverageImageUint16);
+KAV_BAND_ARGS_SETTER(shrinkaverageImageInt32);
+KAV_BAND_ARGS_SETTER(shrinkaverageImageUV);
 
 #undef KAV_BAND_ARGS_SETTER
 

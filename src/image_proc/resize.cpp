@@ -104,22 +104,23 @@ Status resampleYuv(ImageProc* proc, const Image* dst, const Image* src) {
     return status;
 }
 
+bool canResample(ImageFormat format) {
+    const bool isPlanar = format == kYuv420Planar || (kPlanarYuvRoutes && format == kYuv422Planar);
+    return isPlanar || isSemiplanar420(format) || Image_isUint8888(format) || format == kRgb888 ||
+           format == kBgr888 || format == kUint8 || format == kUint16 || format == kInt32 ||
+           format == kFloat || format == kUint88;
+}
+
 }  // namespace
 
 Status ImageProc_resizeImage(ImageProc* proc, Image* dst, const Image* src) {
     if (dst->width == src->width && dst->height == src->height) {
         return dst->format == src->format ? Image_copy(dst, src) : ImageProc_cvt(proc, dst, src);
     }
-    const ImageFormat format = dst->format;
-    const bool isPlanar = format == kYuv420Planar || (kPlanarYuvRoutes && format == kYuv422Planar);
-    const bool is8888 = Image_isUint8888(format);
-    const bool isKnown = isPlanar || is8888 || isSemiplanar420(format) || format == kRgb888 ||
-                         format == kBgr888 || format == kUint8 || format == kUint16 || format == kInt32 ||
-                         format == kFloat || format == kUint88;
-    if (!isKnown) return kUnsupported;
-    if (pixelBytes(format) != pixelBytes(src->format)) return kInvalidArgument;
+    if (!canResample(dst->format)) return kUnsupported;
+    if (pixelBytes(dst->format) != pixelBytes(src->format)) return kInvalidArgument;
 
-    switch (format) {
+    switch (dst->format) {
         case kRgb888:
         case kBgr888:
             return resample<Bytes<3>>(proc, *dst, *src);
@@ -136,7 +137,8 @@ Status ImageProc_resizeImage(ImageProc* proc, Image* dst, const Image* src) {
         case kFloat:
             return resample<Floats>(proc, *dst, *src);
         default:
-            return is8888 ? resampleTruncating(proc, *dst, *src) : resampleYuv(proc, dst, src);
+            return Image_isUint8888(dst->format) ? resampleTruncating(proc, *dst, *src)
+                                                 : resampleYuv(proc, dst, src);
     }
 }
 

@@ -10,6 +10,16 @@ namespace KAV_ENGINE {
 
 enum { kMaxFaces = 26, kSeamImages = 8 };
 
+// The images that a seam is searched in. They show the frame's view with a margin of 4 pixels.
+enum SeamImage {
+    kPanoramaView,  // what the faces hold
+    kFrameView,
+    kSeamMap,     // 255 on the frame's side, 0 on the panorama's
+    kSearchCost,  // turned so that the seam runs down the rows
+    kFrameCost,   // the same, as the frame lies
+    kPathTable,
+};
+
 // The fields of the last block, shrinkRatio, maxSweep and calcseamPixnum are written before
 // QPanorama4Image_init; axis and sense before each frame.
 struct QPanorama4Image {

@@ -115,6 +115,30 @@ TEST(YuvToRgb, PixelsTakeTheChromaOfTheirBlock) {
     }
 }
 
+TEST(YuvToRgb, WideRowsAreTheSameInBothPixelSizes) {
+    const struct {
+        ImageFormat format;
+        Convert *toRgb888, *toUint8888;
+    } cases[] = {{kYuv420Planar, ImageYuv420Planar_toRgb888, ImageYuv420Planar_toUint8888},
+                 {kYuv420Semiplanar, ImageYuv420Semiplanar_toRgb888, ImageYuv420Semiplanar_toUint8888},
+                 {kYuv422Vyuy, ImageYuv422Interleaved_toRgb888, ImageYuv422Interleaved_toUint8888}};
+    TestEnv heap;
+    for (const auto& c : cases) {
+        SCOPED_TRACE(Image_getImageFormatStr(c.format));
+        ScopedImage source(heap), rgb(heap), rgba(heap);
+        ASSERT_EQ(source.init(c.format, 555, 2), kOk);
+        ASSERT_EQ(rgb.init(kRgb888, 555, 2), kOk);
+        ASSERT_EQ(rgba.init(kRgba8888, 555, 2), kOk);
+        const int32_t size = Image_getSize(555, 2, c.format, kTotalBytes);
+        for (int32_t i = 0; i < size; ++i) source->plane0[i] = static_cast<uint8_t>(i * i / 7);
+        ASSERT_EQ(c.toRgb888(rgb, source), kOk);
+        ASSERT_EQ(c.toUint8888(rgba, source), kOk);
+        for (int32_t i = 0; i < 2 * 555; ++i) {
+            ASSERT_TRUE(std::equal(rgb->plane0 + 3 * i, rgb->plane0 + 3 * i + 3, rgba->plane0 + 4 * i)) << i;
+        }
+    }
+}
+
 TEST(YuvToRgb, Rectangles) {
     TestEnv heap;
     ScopedImage source(heap), target(heap), rgb(heap);

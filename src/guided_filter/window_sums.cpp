@@ -1,0 +1,269 @@
+#include "guided_filter/window_sums.h"
+
+#include <algorithm>
+#include <limits>
+
+#include "concurrent/bands.h"
+#include "image_proc/box_mean.h"
+
+namespace KAV_ENGINE {
+
+namespace {
+
+template <class Out, class In>
+Status sumRows(Image* dst, const Image* src, int32_t radius, Pel* pel) {
+    const int32_t last = dst->width - 1;
+    return forItems(pel, src->height, [=](int32_t y) {
+        const In* in = samplesOf<const In>(src, y);
+        Out* out = samplesOf<Out>(dst, y);
+        Out sum = 0;
+        for (int32_t x = -radius - 1; x < radius; ++x)
+            sum = static_cast<Out>(sum + in[std::clamp(x, 0, last)]);
+        for (int32_t x = 0; x <= last; ++x) {
+            sum = static_cast<Out>(sum + in[std::min(x + radius, last)] - in[std::max(x - radius - 1, 0)]);
+            out[x] = sum;
+        }
+        return kOk;
+    });
+}
+
+// Windows along lines that lead from row to row, kStep columns to the side each time.
+template <class Out, class In, int kStep>
+class Slope {
+  public:
+    Slope(Image* dst, const Image* src, int32_t radius)
+        : dst_(dst), src_(src), radius_(radius), width_(dst->width), height_(dst->height) {}
+
+    void sumBand(Band band) const {
+        Out* first = samplesOf<Out>(dst_, band.begin);
+        for (int32_t x = 0; x < width_; ++x) first[x] = sumAt(x, band.begin);
+        for (int32_t y = band.begin + 1; y < band.end; ++y) slideTo(y);
+    }
+
+  private:
+    // The sample `steps` further on the line through (x, y), or the last one before the line leaves the
+    // image.
+    In sampleFrom(int32_t x, int32_t y, int32_t steps) const {
+        const int32_t toRight = kStep == 0 ? std::numeric_limits<int32_t>::max() : width_ - 1 - x;
+        const int32_t toLeft = kStep == 0 ? std::numeric_limits<int32_t>::max() : x;
+        const int32_t down = std::min(height_ - 1 - y, kStep < 0 ? toLeft : toRight);
+        const int32_t up = std::min(y, kStep < 0 ? toRight : toLeft);
+        steps = std::clamp(steps, -up, down);
+        return samplesOf<const In>(src_, y + steps)[x + kStep * steps];
+    }
+
+    Out sumAt(int32_t x, int32_t y) const {
+        Out sum = 0;
+        for (int32_t i = -radius_; i <= radius_; ++i) sum = static_cast<Out>(sum + sampleFrom(x, y, i));
+        return sum;
+    }
+
+    // From the windows of the row above.
+    void slideTo(int32_t y) const {
+        const int32_t margin = kStep == 0 ? 0 : std::min(radius_ + 1, width_);
+        const int32_t end = std::max(margin, width_ - margin);
+        Out* __restrict out = samplesOf<Out>(dst_, y);
+        const Out* __restrict above = samplesOf<const Out>(dst_, y - 1) - kStep;
+
+        const auto slideAt = [&](int32_t x) {
+            const int32_t before = x - kStep;
+            out[x] = before < 0 || before >= width_ ? sumAt(x, y)
+                                                    : static_cast<Out>(above[x] + sampleFrom(x, y, radius_) -
+                                                                       sampleFrom(before, y - 1, -radius_));
+        };
+        for (int32_t x = 0; x < margin; ++x) slideAt(x);
+        const int32_t down = std::min(radius_, height_ - 1 - y), up = std::min(radius_ + 1, y);
+        const In* __restrict entering = samplesOf<const In>(src_, y + down) + kStep * down;
+        const In* __restrict leaving = samplesOf<const In>(src_, y - up) - kStep * up;
+        for (int32_t x = margin; x < end; ++x) {
+            out[x] = static_cast<Out>(above[x] + entering[x] - leaving[x]);
+        }
+        for (int32_t x = end; x < width_; ++x) slideAt(x);
+    }
+
+    Image* dst_;
+    const Image* src_;
+    int32_t radius_, width_, height_;
+};
+
+// Every band begins with windows that are summed in full, so it is worth its while only when it is high.
+template <class Out, class In, int kStep>
+Status sumSlopes(Image* dst, const Image* src, int32_t radius, Pel* pel) {
+    const Slope<Out, In, kStep> slope(dst, src, radius);
+    const BandRule rule = {.alignment = 1, .smallest = 32 + 2 * radius};
+    return forBands(pel, cutRows(pel, dst->height, rule), [&](Band band) {
+        slope.sumBand(band);
+        return kOk;
+    });
+}
+
+template <class Out, class In>
+Status sum(Line line, Image* dst, const Image* src, int32_t radius, Pel* pel) {
+    if (!dst || !src) return kInvalidArgument;
+    switch (line) {
+        case Line::row:
+            return sumRows<Out, In>(dst, src, radius, pel);
+        case Line::column:
+            return sumSlopes<Out, In, 0>(dst, src, radius, pel);
+        case Line::diagonal:
+            return sumSlopes<Out, In, 1>(dst, src, radius, pel);
+        case Line::antidiagonal:
+            return sumSlopes<Out, In, -1>(dst, src, radius, pel);
+    }
+    return kInvalidArgument;
+}
+
+template <class Out, class In>
+Status sumSquares(Image* dst, const Image* src, Image* work, int32_t radius, Pel* pel) {
+    if (!dst || !src || !work) return kInvalidArgument;
+    const Status status = sum<Out, In>(Line::row, work, src, radius, pel);
+    return status != kOk ? status : sum<Out, Out>(Line::column, dst, work, radius, pel);
+}
+
+// Calls `function` with a value of the destination's and one of the source's sample type.
+template <class Function>
+Status withSampleTypes(const Image* dst, const Image* src, const Function& function) {
+    if (!dst || !src) return kInvalidArgument;
+    constexpr uint8_t u8 = 0;
+    constexpr uint16_t u16 = 0;
+    constexpr uint32_t u32 = 0;
+    if (dst->format == kUint16 && src->format == kUint8) return function(u16, u8);
+    if (dst->format == kUint16 && src->format == kUint16) return function(u16, u16);
+    if (dst->format == kInt32 && src->format == kUint8) return function(u32, u8);
+    if (dst->format == kInt32 && src->format == kUint16) return function(u32, u16);
+    if (dst->format == kInt32 && src->format == kInt32) return function(u32, u32);
+    return kUnsupported;
+}
+
+uint16_t meanOf16(uint32_t sum, int32_t radius) {
+    const uint32_t weight = 32768u / static_cast<uint32_t>(2 * radius + 1);
+    return static_cast<uint16_t>((uint64_t{sum} * weight + (1u << 14)) >> 15);
+}
+
+// Finer than along the rows, whose results these are.
+uint16_t fineMeanOf16(uint32_t sum, int32_t radius) {
+    const uint32_t weight = (1u << 31) / static_cast<uint32_t>(2 * radius + 1);
+    return static_cast<uint16_t>((uint64_t{sum} * weight + (1u << 30)) >> 31);
+}
+
+Status blur8(Image* dst, const Image* src, Image* work, Image* rowBuffer, int32_t lengthX, int32_t lengthY,
+             Pel* pel) {
+    if (!dst || !src || !work || !rowBuffer) return kInvalidArgument;
+    const Status status = boxMeanOfRows(pel, work, src, lengthX >> 1);
+    return status != kOk ? status
+                         : boxMeanOfColumns(pel, dst, work, samplesOf<uint16_t>(rowBuffer, 0), lengthY >> 1);
+}
+
+}  // namespace
+
+Status sumLines(Line line, Image* dst, const Image* src, int32_t radius, Pel* pel) {
+    const bool isStraight = line == Line::row || line == Line::column;
+    return withSampleTypes(dst, src, [=]<class Out, class In>(Out, In) {
+        return isStraight && sizeof(Out) == 4 && sizeof(In) == 1 ? kUnsupported
+                                                                 : sum<Out, In>(line, dst, src, radius, pel);
+    });
+}
+
+Status sum_hori(Image* dst, const Image* src, int32_t r, Pel* pel) {
+    return sumLines(Line::row, dst, src, r, pel);
+}
+Status sum_vert(Image* dst, const Image* src, int32_t r, Pel* pel) {
+    return sumLines(Line::column, dst, src, r, pel);
+}
+Status sum_diag(Image* dst, const Image* src, int32_t r) {
+    return sumLines(Line::diagonal, dst, src, r, nullptr);
+}
+Status sum_anti(Image* dst, const Image* src, int32_t r) {
+    return sumLines(Line::antidiagonal, dst, src, r, nullptr);
+}
+
+Status sum_sqre(Image* dst, const Image* src, Image* work, int32_t r, Pel* pel) {
+    return withSampleTypes(
+        dst, src, [=]<class Out, class In>(Out, In) { return sumSquares<Out, In>(dst, src, work, r, pel); });
+}
+
+#define KAV_SUMS_ON_PEL(name, line, Out, In)                         \
+    Status name(Image* dst, const Image* src, int32_t r, Pel* pel) { \
+        return sum<Out, In>(Line::line, dst, src, r, pel);           \
+    }
+#define KAV_SUMS(name, line, Out, In)                          \
+    Status name(Image* dst, const Image* src, int32_t r) {     \
+        return sum<Out, In>(Line::line, dst, src, r, nullptr); \
+    }
+#define KAV_SQUARE_SUMS(name, Out, In)                                            \
+    Status name(Image* dst, const Image* src, Image* work, int32_t r, Pel* pel) { \
+        return sumSquares<Out, In>(dst, src, work, r, pel);                       \
+    }
+KAV_SUMS_ON_PEL(sum_hori_u8_to_u16, row, uint16_t, uint8_t)
+KAV_SUMS_ON_PEL(sum_hori_u16_to_u16, row, uint16_t, uint16_t)
+KAV_SUMS_ON_PEL(sum_hori_u16_to_u32, row, uint32_t, uint16_t)
+KAV_SUMS_ON_PEL(sum_hori_u32_to_u32, row, uint32_t, uint32_t)
+KAV_SUMS_ON_PEL(sum_vert_u8_to_u16, column, uint16_t, uint8_t)
+KAV_SUMS_ON_PEL(sum_vert_u16_to_u16, column, uint16_t, uint16_t)
+KAV_SUMS_ON_PEL(sum_vert_u16_to_u32, column, uint32_t, uint16_t)
+KAV_SUMS_ON_PEL(sum_vert_u32_to_u32, column, uint32_t, uint32_t)
+KAV_SUMS(sum_diag_u8_to_u16, diagonal, uint16_t, uint8_t)
+KAV_SUMS(sum_diag_u8_to_u32, diagonal, uint32_t, uint8_t)
+KAV_SUMS(sum_diag_u16_to_u16, diagonal, uint16_t, uint16_t)
+KAV_SUMS(sum_diag_u16_to_u32, diagonal, uint32_t, uint16_t)
+KAV_SUMS(sum_diag_u32_to_u32, diagonal, uint32_t, uint32_t)
+KAV_SUMS(sum_anti_u8_to_u16, antidiagonal, uint16_t, uint8_t)
+KAV_SUMS(sum_anti_u8_to_u32, antidiagonal, uint32_t, uint8_t)
+KAV_SUMS(sum_anti_u16_to_u16, antidiagonal, uint16_t, uint16_t)
+KAV_SUMS(sum_anti_u16_to_u32, antidiagonal, uint32_t, uint16_t)
+KAV_SUMS(sum_anti_u32_to_u32, antidiagonal, uint32_t, uint32_t)
+KAV_SQUARE_SUMS(sum_sqre_u8_to_u16, uint16_t, uint8_t)
+KAV_SQUARE_SUMS(sum_sqre_u8_to_u32, uint32_t, uint8_t)
+KAV_SQUARE_SUMS(sum_sqre_u16_to_u16, uint16_t, uint16_t)
+KAV_SQUARE_SUMS(sum_sqre_u16_to_u32, uint32_t, uint16_t)
+KAV_SQUARE_SUMS(sum_sqre_u32_to_u32, uint32_t, uint32_t)
+
+Status box_blur_u8(Image* dst, const Image* src, Image* work, Image* rowBuffer, int32_t lengthX,
+                   int32_t lengthY, Pel* pel) {
+    return blur8(dst, src, work, rowBuffer, lengthX, lengthY, pel);
+}
+
+Status box_blur_u88(Image* dst, const Image* src, Image* work, Image* rowBuffer, int32_t lengthX,
+                    int32_t lengthY, Pel* pel) {
+    return blur8(dst, src, work, rowBuffer, lengthX, lengthY, pel);
+}
+
+Status box_blur_u16(Image* dst, const Image* src, Image* work, Image* rowBuffer, int32_t lengthX,
+                    int32_t lengthY, Pel* pel) {
+    if (!dst || !src || !work || !rowBuffer) return kInvalidArgument;
+    const int32_t radiusX = lengthX >> 1, radiusY = lengthY >> 1;
+    const int32_t right = src->width - 1, bottom = src->height - 1;
+    const Status status = forItems(pel, src->height, [=](int32_t y) {
+        const uint16_t* in = samplesOf<const uint16_t>(src, y);
+        uint16_t* out = samplesOf<uint16_t>(work, y);
+        uint32_t sum = 0;
+        for (int32_t x = -radiusX - 1; x < radiusX; ++x) sum += in[std::clamp(x, 0, right)];
+        for (int32_t x = 0; x <= right; ++x) {
+            sum += in[std::min(x + radiusX, right)] - in[std::max(x - radiusX - 1, 0)];
+            out[x] = meanOf16(sum, radiusX);
+        }
+        return kOk;
+    });
+    if (status != kOk) return status;
+
+    constexpr int32_t kStripes = 8, kStripeAlignment = 4;
+    return forBands(pel, Bands{src->width, kStripes, kStripeAlignment}, [=](Band stripe) {
+        uint32_t* sums = samplesOf<uint32_t>(rowBuffer, 0);
+        const auto row = [=](int32_t y) { return samplesOf<const uint16_t>(work, std::clamp(y, 0, bottom)); };
+        std::fill(sums + stripe.begin, sums + stripe.end, 0u);
+        for (int32_t y = -radiusY - 1; y < radiusY; ++y) {
+            for (int32_t x = stripe.begin; x < stripe.end; ++x) sums[x] += row(y)[x];
+        }
+        for (int32_t y = 0; y <= bottom; ++y) {
+            const uint16_t *entering = row(y + radiusY), *leaving = row(y - radiusY - 1);
+            uint16_t* out = samplesOf<uint16_t>(dst, y);
+            for (int32_t x = stripe.begin; x < stripe.end; ++x) {
+                sums[x] += entering[x] - leaving[x];
+                out[x] = fineMeanOf16(sums[x], radiusY);
+            }
+        }
+        return kOk;
+    });
+}
+
+}  // namespace KAV_ENGINE

@@ -1,0 +1,24 @@
+// The last touches to a finished panorama.
+#pragma once
+
+#include "core/status.h"
+
+namespace KAV_ENGINE {
+
+struct Env;
+struct Image;
+struct ParallelExecutor;
+struct Pel;
+
+// Sharpen and smooth a rectangle of a 4:2:0 semi-planar image in place. An empty rectangle is left alone.
+// Noise is reduced in the chroma first, then in the luma over lines of 2 * radius + 1 pixels.
+Status QPanorama4Util_unsharp(ParallelExecutor* executor, Env* env, const int32_t* rect, Image* image,
+                              double sigmaA, double sigmaB, double strength)
+    KAV_SYMBOL(QPanorama4Util_unsharp);
+Status QPanorama4Util_denoise(ParallelExecutor* executor, Pel* pel, Env* env, const int32_t* rect,
+                              Image* image, double level, int32_t radius) KAV_SYMBOL(QPanorama4Util_denoise);
+Status QPanorama4Util_denoise_unsharp(ParallelExecutor* executor, Pel* pel, Env* env, const int32_t* rect,
+                                      Image* image, double level, int32_t strength)
+    KAV_SYMBOL(QPanorama4Util_denoise_unsharp);
+
+}  // namespace KAV_ENGINE
