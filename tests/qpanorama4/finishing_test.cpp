@@ -44,11 +44,14 @@ void expectSameOutside(TestImage& image, TestImage& before) {
 
 TEST(Finishing, DenoisesTheRectangleAlone) {
     TestEnv env;
-    TestImage image = grainyPicture(), before = image;
-    ASSERT_EQ(QPanorama4Util_denoise(nullptr, nullptr, env, kRect, image, 10, 41), kOk);
-    expectSameOutside(image, before);
-    for (int32_t plane = 0; plane < 2; ++plane) {
-        EXPECT_LT(roughness(image, plane), 0.6 * roughness(before, plane)) << plane;
+    TestImage before = grainyPicture(), apart = before, together = before;
+    ASSERT_EQ(QPanorama4Util_denoise(nullptr, nullptr, env, kRect, apart, 10, 41), kOk);
+    ASSERT_EQ(QPanorama4Util_denoise_unsharp(nullptr, nullptr, env, kRect, together, 50, 1), kOk);
+    for (TestImage* image : {&apart, &together}) {
+        expectSameOutside(*image, before);
+        for (int32_t plane = 0; plane < 2; ++plane) {
+            EXPECT_LT(roughness(*image, plane), 0.6 * roughness(before, plane)) << plane;
+        }
     }
 }
 
