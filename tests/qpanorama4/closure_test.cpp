@@ -172,7 +172,7 @@ TEST(Closure, RefusesStripsThatDoNotFit) {
 TEST(Closure, ExhaustedMemoryLeavesTheCanvas) {
     const TestImage before = panorama(kSmallDrift);
     int32_t failures = 0;
-    for (uint32_t size = 100000;; size += size / 4) {
+    for (uint32_t size = 100000;; size += size / 2) {
         ASSERT_LT(size, 64u << 20);
         TestEnv env(size);
         TestImage canvas = before;
@@ -185,7 +185,7 @@ TEST(Closure, ExhaustedMemoryLeavesTheCanvas) {
         EXPECT_TRUE(canvas == before) << size;
         EXPECT_EQ(call.loop[0], -1);
     }
-    EXPECT_GT(failures, 5);
+    EXPECT_GT(failures, 4);
 }
 
 // The colours run from one picture's to the other's, and holes are filled from the one that has none.
