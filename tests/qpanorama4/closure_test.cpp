@@ -100,6 +100,17 @@ TEST(Closure, TheEndsMeetWithoutASeam) {
     }
 }
 
+// Where the canvas ends before the scene has come back whole, the other strip shows the rest.
+TEST(Closure, FillsWhatTheCanvasLacks) {
+    TestEnv env(32 << 20);
+    TestImage canvas = panorama({-30, 0, 0, 0});
+    Call call;
+    ASSERT_EQ(call.run(env.heap(), canvas), kOk);
+    for (int32_t x = kStrip; x < kWidth; ++x) {
+        EXPECT_LT(meanStep(canvas, x, x + 1 < kWidth ? x + 1 : kStrip), 4) << x;
+    }
+}
+
 TEST(Closure, WorkersDoNotChangeTheResult) {
     TestEnv env(32 << 20);
     TestImage alone = panorama(kSmallDrift), together = alone;
