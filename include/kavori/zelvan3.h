@@ -198,7 +198,8 @@ KAVORI_ZELVAN3_SETTING(NoiseReductionParam, int32_t) /* 0: strength of noise red
 #undef KAVORI_ZELVAN3_SETTING
 
 /* Radial lens distortion, all 0 at first, read by start: what the frame shows at radius r, 1 at its corner,
-   belongs at r (1 + k1 r^2 + k2 r^4 + k3 r^6 + k4 r^8). */
+   belongs at r (1 + k1 r^2 + k2 r^4 + k3 r^6 + k4 r^8). Best with motion detection mode 1: in mode 0 the
+   correction also scales the frames, which AovGain has to make up for. */
 int32_t kavori_Zelvan3_setDistortionCorrectionParam(kavori_Zelvan3* panorama, double k1, double k2, double k3,
                                                     double k4);
 int32_t kavori_Zelvan3_getDistortionCorrectionParam(kavori_Zelvan3* panorama, double* k1, double* k2,

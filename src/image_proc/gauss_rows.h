@@ -143,4 +143,39 @@ inline void gaussColumn16(uint16_t* __restrict out, const uint16_t* const* rows,
     }
 }
 
+// The next two blur `count` columns from `first` on down 2 * kRadius + 1 filtered rows of 8-bit samples, and
+// keep the fraction bits. Here each product is rounded by itself, or the centre's is truncated.
+template <int kRadius, bool kTruncatesCentre>
+void gaussColumnTerms(int16_t* __restrict out, const uint16_t* const* rows, int32_t first, int32_t count,
+                      const GaussTaps& taps) {
+    const auto pairTerm = [=](int32_t k, int32_t x) {
+        return roundedProduct(static_cast<int16_t>(rows[kRadius - k][x] + rows[kRadius + k][x]),
+                              static_cast<int16_t>(taps.at[k]));
+    };
+    const uint16_t t0 = taps.at[0];
+    for (int32_t i = 0; i < count; ++i) {
+        const int32_t x = first + i;
+        const uint16_t centre = rows[kRadius][x];
+        int32_t sum = kTruncatesCentre ? uint32_t{static_cast<uint16_t>(centre << 1)} * t0 >> 16
+                                       : (uint32_t{centre} * t0 + 16384) >> 15;
+        if constexpr (kRadius >= 1) sum += pairTerm(1, x);
+        if constexpr (kRadius >= 2) sum += pairTerm(2, x);
+        if constexpr (kRadius >= 3) sum += pairTerm(3, x);
+        out[i] = static_cast<int16_t>(sum);
+    }
+}
+
+// Here the exact sum is rounded.
+template <int kRadius>
+void gaussColumnSum(int16_t* __restrict out, const uint16_t* const* rows, int32_t first, int32_t count,
+                    const GaussTaps& taps) {
+    for (int32_t x = first; x < first + count; ++x) {
+        int32_t sum = rows[kRadius][x] * taps.at[0] + 16384;
+        for (int32_t k = 1; k <= kRadius; ++k) {
+            sum += (rows[kRadius - k][x] + rows[kRadius + k][x]) * taps.at[k];
+        }
+        out[x - first] = static_cast<int16_t>(sum >> 15);
+    }
+}
+
 }  // namespace KAV_ENGINE

@@ -34,8 +34,8 @@ struct ImageStab4Denoiser2Param {
     int32_t chromaPasses;
     int32_t lumaRadius[kMostDenoisePasses];  // of the ring, to 21
     int32_t chromaRadius[kMostDenoisePasses];
-    int32_t lumaSamples[kMostDenoisePasses];         // on the ring: multiples of 4, to 24
-    int32_t chromaSamples[kMostDenoisePasses];       // to 27
+    int32_t lumaSamples[kMostDenoisePasses];  // on the ring
+    int32_t chromaSamples[kMostDenoisePasses];
     int32_t chromaCenterWeight[kMostDenoisePasses];  // samples + weight: to 124
     int32_t lumaCenterWeight[kMostDenoisePasses];
     double lumaStrength[kMostDenoisePasses];  // how far samples may differ, to 255
@@ -57,8 +57,8 @@ Status construct_ImageStab4Denoiser2(ImageStab4Denoiser2* denoiser, Heap2* heap)
 Status ImageStab4Denoiser2_setPel(ImageStab4Denoiser2* denoiser, Pel* pel)
     KAV_SYMBOL(ImageStab4Denoiser2_setPel);
 
-// Both images are 4:2:0 semi-planar, of one size, and may be the same or show the same pixels; `src` keeps
-// its pixels otherwise. A byte of `strengthMap` says how much the 8 x 8 pixels under it are smoothed.
+// Both images are 4:2:0 semi-planar, of one format and size, and may be the same or show the same pixels;
+// otherwise `src` is only read. A byte of `strengthMap` says how much the 8 x 8 pixels under it are smoothed.
 Status ImageStab4Denoiser2_reduceNoise(ImageStab4Denoiser2* denoiser, Image* dst, Image* src,
                                        Image* strengthMap, const ImageStab4Denoiser2Param* param)
     KAV_SYMBOL(ImageStab4Denoiser2_reduceNoise);

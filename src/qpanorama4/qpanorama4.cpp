@@ -7,13 +7,22 @@
 #include "image/pixel_fill.h"
 #include "math/raw_double.h"
 #include "qpanorama4/canvas_geometry.h"
-#include "qpanorama4/flow_grid.h"
+#include "qpanorama4/flow_path.h"
 
 namespace KAV_ENGINE {
 
 namespace {
 
 constexpr int32_t kLargestSide = 32767;  // positions in frames are Q15
+
+// Whether angles of view and a canvas can be laid out.
+bool isUsable(const QPanorama4* panorama) {
+    constexpr double kLongestCanvas = 3600.0;  // degrees
+    const QPanorama4Image* stage = &panorama->imageStage;
+    const double aov = panorama->aov, trackedAov = aov * panorama->engine.aovGain;
+    return aov > 0.0 && aov < 180.0 && trackedAov > 0.0 && trackedAov < 180.0 && stage->maxSweep > 0.0 &&
+           stage->aspectRatioGain > 0.0 && stage->maxSweep * stage->aspectRatioGain <= kLongestCanvas;
+}
 
 // The frame made smaller, of even size; 0 for a ratio that leaves nothing or makes it larger than frames can
 // be.
@@ -74,8 +83,8 @@ Status QPanorama4_init(QPanorama4* panorama, int32_t width, int32_t height, doub
     panorama->focal = 0.5 * RawDouble_hypot(width, height) / RawDouble_tan(aov * kPi * 0.5 / 180.0);
     panorama->workWidth = workSide(width, panorama->shrinkRatio);
     panorama->workHeight = workSide(height, panorama->shrinkRatio);
-    if (width > kLargestSide || height > kLargestSide || !(aov > 0.0 && aov < 180.0) ||
-        panorama->workWidth == 0 || panorama->workHeight == 0) {
+    if (width > kLargestSide || height > kLargestSide || !isUsable(panorama) || panorama->workWidth == 0 ||
+        panorama->workHeight == 0) {
         return kInvalidArgument;
     }
 

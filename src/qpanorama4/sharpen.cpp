@@ -18,26 +18,6 @@ constexpr int32_t core(int32_t difference) {
 
 constexpr int32_t kChunk = 64;  // pixels at a time
 
-// Blurs down the columns of five rows that are filtered along the rows; each product is rounded by itself.
-void blurColumns(int16_t* __restrict out, const uint16_t* const* rows, int32_t first, int32_t count,
-                 const GaussTaps& taps) {
-    const uint16_t* __restrict r0 = rows[0] + first, * __restrict r1 = rows[1] + first, * __restrict r2 = rows[2] + first, * __restrict r3 = rows[3] + first, * __restrict r4 = rows[4] + first;
-    const auto t0 = static_cast<int16_t>(taps.at[0]), t1 = static_cast<int16_t>(taps.at[1]),
-               t2 = static_cast<int16_t>(taps.at[2]);
-    for (int32_t i = 0; i < count; ++i) {
-        const auto middle = static_cast<int16_t>(r2[i] * t0 >> 15);
-        out[i] =
-            static_cast<int16_t>(middle + roundedProduct(static_cast<int16_t>(r1[i] + r3[i]), t1) +
-                                 roundedProduct(static_cast<int16_t>(r0[i] + r4[i]), t2));
-    }
-}
-
-int32_t blurExactly(const uint16_t* const* rows, int32_t x, const GaussTaps& taps) {
-    return (taps.at[2] * (rows[0][x] + rows[4][x]) + taps.at[1] * (rows[1][x] + rows[3][x]) +
-            taps.at[0] * rows[2][x] + 16384) >>
-           15;
-}
-
 // The rows hold `width` values for blur A, then as many for blur B. Groups of eight columns drop small
 // differences before the gain, the rest after it.
 void sharpenRow(uint8_t* out, const uint8_t* in, int32_t width, const uint16_t* const* rows,
@@ -46,8 +26,8 @@ void sharpenRow(uint8_t* out, const uint8_t* in, int32_t width, const uint16_t* 
     for (int32_t x = 0; x < grouped; x += kChunk) {
         const int32_t count = std::min(kChunk, grouped - x);
         int16_t a[kChunk], b[kChunk];
-        blurColumns(a, rows, x, count, tapsA);
-        blurColumns(b, rows, width + x, count, tapsB);
+        gaussColumnTerms<2, true>(a, rows, x, count, tapsA);
+        gaussColumnTerms<2, true>(b, rows, width + x, count, tapsB);
         uint8_t pixels[kChunk];  // `out` may be `in`
         std::memcpy(pixels, in + x, count);
         for (int32_t i = 0; i < count; ++i) {
@@ -55,8 +35,11 @@ void sharpenRow(uint8_t* out, const uint8_t* in, int32_t width, const uint16_t* 
             out[x + i] = toByte((8 * pixels[i] + ((detail * gain + 16384) >> 15) + 4) >> 3);
         }
     }
+    int16_t a[8], b[8];
+    gaussColumnSum<2>(a, rows, grouped, width - grouped, tapsA);
+    gaussColumnSum<2>(b, rows, width + grouped, width - grouped, tapsB);
     for (int32_t x = grouped; x < width; ++x) {
-        const int32_t difference = blurExactly(rows, width + x, tapsB) - blurExactly(rows, x, tapsA);
+        const int32_t difference = b[x - grouped] - a[x - grouped];
         out[x] = toByte((32 * in[x] + core((difference * gain + 128) >> 8) + 16) >> 5);
     }
 }

@@ -1,0 +1,218 @@
+#include "image_stab4/sharpen.h"
+
+#include <cstdlib>
+#include <cstring>
+
+#include "image/image.h"
+#include "image_proc/gauss_rows.h"
+#include "image_proc/row_window.h"
+#include "qpanorama4/canvas_blur.h"
+
+namespace KAV_ENGINE {
+namespace {
+
+constexpr int32_t kNarrowest = 7;  // columns
+
+// How the two Gaussians add up the rows.
+enum class Columns {
+    kGrouped,       // in groups of eight, products with a truncated centre; after them, an exact sum
+    kExact,         // an exact sum everywhere
+    kRoundedTerms,  // rounded products everywhere
+};
+
+// Neighbours in a row with both Gaussians, which have five fraction bits.
+struct Run {
+    static constexpr int32_t kMost = 64;
+
+    int32_t x, y, count;
+    bool isGrouped;  // whole groups of eight, not the rest of the row
+    int16_t gauss1[kMost], gauss2[kMost];
+};
+
+// Calls useRun(run) for all runs of the image. It may write over the pixels of the run.
+template <int kRadius, Columns kColumns, class Workers, class UseRun>
+Status forGaussPairs(Workers* workers, Heap2* heap, const Image* src, double sigma1, double sigma2,
+                     const UseRun& useRun) {
+    const int32_t width = src->width;
+    if (width < kNarrowest) return kInvalidArgument;
+    const GaussTaps taps1 = makeGaussTaps(2 * kRadius + 1, sigma1);
+    const GaussTaps taps2 = makeGaussTaps(2 * kRadius + 1, sigma2);
+    const int32_t grouped = kColumns == Columns::kGrouped ? width & ~7
+                            : kColumns == Columns::kExact ? 0
+                                                          : width;
+    return slideRows<kRadius, uint16_t>(
+        heap, workers, src->height, 2 * width,
+        [&](uint16_t* out, int32_t y) {
+            gaussRow<kRadius, 1, false>(out, rowOf(src, y), width, taps1);
+            gaussRow<kRadius, 1, false>(out + width, rowOf(src, y), width, taps2);
+        },
+        [&](int32_t y, const uint16_t* const* rows) {
+            Run run;
+            run.y = y;
+            for (run.x = 0; run.x < width; run.x += run.count) {
+                run.isGrouped = run.x < grouped;
+                run.count = std::min(Run::kMost, (run.isGrouped ? grouped : width) - run.x);
+                if (run.isGrouped) {
+                    constexpr bool kTruncates = kColumns == Columns::kGrouped;
+                    gaussColumnTerms<kRadius, kTruncates>(run.gauss1, rows, run.x, run.count, taps1);
+                    gaussColumnTerms<kRadius, kTruncates>(run.gauss2, rows, width + run.x, run.count, taps2);
+                } else {
+                    gaussColumnSum<kRadius>(run.gauss1, rows, run.x, run.count, taps1);
+                    gaussColumnSum<kRadius>(run.gauss2, rows, width + run.x, run.count, taps2);
+                }
+                useRun(run);
+            }
+        });
+}
+
+// What is left of a difference when those up to the threshold do not count.
+constexpr int32_t core(int32_t difference, int32_t threshold) {
+    return difference - std::min(std::max(difference, -threshold), threshold);
+}
+
+constexpr int32_t toInt16(int32_t value) {
+    return std::clamp(value, -32768, 32767);
+}
+
+// Groups of eight drop small differences before the gain, the rest of the row after it.
+struct Sharpening {
+    int32_t amount;     // 256: once
+    int32_t threshold;  // with five fraction bits
+
+    Sharpening(double callersAmount, double callersThreshold)
+        : amount(std::clamp(toInt32(callersAmount), -8192, 8191)),
+          threshold(std::clamp(toInt32(callersThreshold * 32.0), -8192, 8192)) {}
+
+    int32_t ofGroups(int32_t difference, int32_t gain) const {
+        return (toInt16(32 * core(difference, threshold)) * gain + 16384) >> 15;
+    }
+    int32_t ofRest(int32_t difference, int32_t gain) const {
+        return core((difference * gain + 128) >> 8, threshold);
+    }
+};
+
+constexpr uint8_t addDetail(uint8_t pixel, int32_t detail) {
+    return toByte((detail + 32 * pixel + 16) >> 5);
+}
+
+void sharpenRun(uint8_t* out, const uint8_t* in, const Run& run, const Sharpening& sharpening) {
+    uint8_t pixels[Run::kMost];  // `out` may be `in`
+    std::memcpy(pixels, in, run.count);
+    const int32_t amount = sharpening.amount;
+    if (run.isGrouped) {
+        for (int32_t i = 0; i < run.count; ++i) {
+            out[i] = addDetail(pixels[i], sharpening.ofGroups(run.gauss2[i] - run.gauss1[i], 4 * amount));
+        }
+    } else {
+        for (int32_t i = 0; i < run.count; ++i) {
+            out[i] = addDetail(pixels[i], sharpening.ofRest(run.gauss2[i] - run.gauss1[i], amount));
+        }
+    }
+}
+
+void sharpenRun(uint8_t* out, const uint8_t* in, const uint8_t* map, const Run& run,
+                const Sharpening& sharpening) {
+    uint8_t pixels[Run::kMost];
+    std::memcpy(pixels, in, run.count);
+    const int32_t amount = sharpening.amount;
+    for (int32_t i = 0; i < run.count; ++i) {
+        const int32_t difference = run.gauss2[i] - run.gauss1[i];
+        const int32_t detail =
+            run.isGrouped
+                ? sharpening.ofGroups(difference, toInt16((256 * map[i] * 4 * amount + 16384) >> 15))
+                : sharpening.ofRest(difference, (map[i] * amount) >> 7);
+        out[i] = addDetail(pixels[i], detail);
+    }
+}
+
+bool haveOneSize(const Image* a, const Image* b) {
+    return a->width == b->width && a->height == b->height;
+}
+
+template <int kRadius, Columns kColumns, class Workers>
+Status sharpenWithMap(Workers* workers, Heap2* heap, Image* dst, const Image* src, const Image* map,
+                      double sigma1, double sigma2, double amount, double threshold) {
+    if (!haveOneSize(dst, src) || map->width < src->width || map->height < src->height) {
+        return kInvalidArgument;
+    }
+    const Sharpening sharpening(amount, threshold);
+    return forGaussPairs<kRadius, kColumns>(workers, heap, src, sigma1, sigma2, [&](const Run& run) {
+        sharpenRun(rowOf(dst, run.y) + run.x, rowOf(src, run.y) + run.x, rowOf(map, run.y) + run.x, run,
+                   sharpening);
+    });
+}
+
+}  // namespace
+
+Status ImageStab4ImageFunc_adaSharp5x5_uint8(ParallelExecutor* executor, Heap2* heap, Image* dst,
+                                             const Image* src, double sigma1, double sigma2, double amount,
+                                             double threshold) {
+    if (!haveOneSize(dst, src)) return kInvalidArgument;
+    const Sharpening sharpening(amount, threshold);
+    return forGaussPairs<2, Columns::kGrouped>(executor, heap, src, sigma1, sigma2, [&](const Run& run) {
+        sharpenRun(rowOf(dst, run.y) + run.x, rowOf(src, run.y) + run.x, run, sharpening);
+    });
+}
+
+Status ImageStab4ImageFunc_adaSharp5x5_uint8_withmap(ParallelExecutor* executor, Heap2* heap, Image* dst,
+                                                     const Image* src, const Image* map, double sigma1,
+                                                     double sigma2, double amount, double threshold) {
+    return sharpenWithMap<2, Columns::kGrouped>(executor, heap, dst, src, map, sigma1, sigma2, amount,
+                                                threshold);
+}
+
+Status ImageStab4ImageFunc_adaSharp7x7_uint8_withmap(ParallelExecutor* executor, Heap2* heap, Image* dst,
+                                                     const Image* src, const Image* map, double sigma1,
+                                                     double sigma2, double amount, double threshold) {
+    return sharpenWithMap<3, Columns::kExact>(executor, heap, dst, src, map, sigma1, sigma2, amount,
+                                              threshold);
+}
+
+Status ImageStab4ImageFunc_deconv_withmap(Pel* pel, Heap2* heap, Image* dst, const Image* src,
+                                          const Image* map, double sigma1, double sigma2, double amount,
+                                          double threshold) {
+    return sharpenWithMap<3, Columns::kGrouped>(pel, heap, dst, src, map, sigma1, sigma2, amount, threshold);
+}
+
+Status ImageStab4ImageFunc_adaSharp7x7_uint8(ParallelExecutor* executor, Heap2* heap, Image* dst,
+                                             const Image* src, double sigma1, double sigma2, double amount) {
+    if (!haveOneSize(dst, src)) return kInvalidArgument;
+    const int32_t gain = std::clamp(toInt32(amount), -4096, 4095);
+    return forGaussPairs<3, Columns::kGrouped>(executor, heap, src, sigma1, sigma2, [&](const Run& run) {
+        uint8_t* out = rowOf(dst, run.y) + run.x;
+        for (int32_t i = 0; i < run.count; ++i) {
+            const int32_t difference = run.gauss2[i] - run.gauss1[i];
+            const int32_t detail = run.isGrouped ? (toInt16(16 * difference) * 8 * gain + 16384) >> 15
+                                                 : (difference * gain + 128) >> 8;
+            out[i] = toByte((detail + run.gauss2[i] + 16) >> 5);
+        }
+    });
+}
+
+Status ImageStab4ImageFunc_blur_uint8(ParallelExecutor* executor, Heap2* heap, Image* dst, const Image* src,
+                                      double sigma) {
+    if (src->width < kNarrowest) return kInvalidArgument;
+    return QPanorama4ImageFunc_blur_uint8(executor, heap, dst, src, sigma);
+}
+
+Status ImageStab4ImageFunc_blur_uint88(ParallelExecutor* executor, Heap2* heap, Image* dst, const Image* src,
+                                       double sigma) {
+    if (src->width < kNarrowest) return kInvalidArgument;
+    return QPanorama4ImageFunc_blur_uint88(executor, heap, dst, src, sigma);
+}
+
+Status ImageStab4ImageFunc_evalBlur(ParallelExecutor* executor, Heap2* heap, uint32_t* result,
+                                    const Image* image, int32_t, int32_t, double sigma1, double sigma2) {
+    uint32_t total = 0;
+    *result = 0;
+    const Status status =
+        forGaussPairs<3, Columns::kRoundedTerms>(executor, heap, image, sigma1, sigma2, [&](const Run& run) {
+            uint32_t sum = 0;
+            for (int32_t i = 0; i < run.count; ++i) sum += std::abs(run.gauss2[i] - run.gauss1[i]);
+            __atomic_fetch_add(&total, sum, __ATOMIC_RELAXED);
+        });
+    if (status == kOk) *result = total;
+    return status;
+}
+
+}  // namespace KAV_ENGINE
