@@ -1,6 +1,7 @@
 #include "concurrent/pel.h"
 
 #include <gtest/gtest.h>
+#include <sched.h>
 
 #include <atomic>
 #include <chrono>
@@ -39,7 +40,7 @@ class PelTest : public testing::Test {
     void start(const Team& team) {
         pel->params.numWorkers = team.workers;
         pel->params.callerParticipates = team.callerParticipates;
-        pel->params.stealOnly = team.stealOnly;
+        pel->params.stealOnly = pel->params.pinEachWorker = team.stealOnly;
         ASSERT_EQ(kOk, Pel_init(pel));
     }
 
@@ -79,6 +80,16 @@ TEST_P(PelTeamTest, RunsEveryItemOnce) {
         EXPECT_EQ(count == 1 ? kBroken : kBroken | kSkipped, forItems(pel, count, run));
         for (const auto& runsOfItem : runs) ASSERT_EQ(1, runsOfItem);
     }
+}
+
+// Workers and a caller that takes part are pinned while they work.
+TEST_P(PelTeamTest, GivesTheCallerItsProcessorsBack) {
+    cpu_set_t before, after;
+    ASSERT_EQ(0, sched_getaffinity(0, sizeof before, &before));
+    start(GetParam());
+    EXPECT_EQ(kOk, forItems(pel, 100, [](int32_t) { return kOk; }));
+    ASSERT_EQ(0, sched_getaffinity(0, sizeof after, &after));
+    EXPECT_EQ(std::min(CPU_COUNT(&before), 32), CPU_COUNT(&after));
 }
 
 TEST_P(PelTeamTest, KernelsMayRunKernels) {
