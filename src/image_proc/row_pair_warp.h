@@ -26,6 +26,10 @@ struct WarpRules {
     int32_t leastStep;
     int32_t lumaStepLimit, chromaStepLimit;
     int32_t groupMargin;  // near the border, a group starts at least this many columns before the end
+
+    bool innerGroups = true;   // well inside the source, luma is grouped as well
+    bool testsRows = true;     // a row that lies well inside needs no tests, even when its neighbour does
+    bool quickBorder = false;  // single luma samples near the border have 7-bit weights
 };
 
 struct WarpPoint {
@@ -100,10 +104,32 @@ inline void sampleGroup(uint8_t* out, const WarpSource& source, WarpPoint point,
     storeBytes(out, (mixPairs(top) * (128 - wy) + mixPairs(bottom) * wy + 64) >> 7);
 }
 
+// The same for any step, where both ends of the group lie inside the source.
+template <int kChannels>
+void sampleWideGroup(uint8_t* out, const WarpSource& source, WarpPoint point, WarpPoint step) {
+    const uint8_t* top = source.plane + (point.y >> 15) * source.pitch;
+    const uint8_t* bottom = top + source.pitch;
+    for (int32_t i = 0; i < 8; ++i) {
+        const int32_t lane = i / kChannels, channel = i % kChannels;
+        const int64_t x = (((point.x & 32767) + 128) >> 8) + ((128 + lane * step.x) >> 8);
+        const int64_t y = (((point.y & 32767) + 128) >> 8) + ((128 + lane * step.y) >> 8);
+        const int64_t column = (point.x >> 15) + (x >> 7);
+        const auto wx = static_cast<int32_t>(x & 127), wy = static_cast<int32_t>(y);
+        const auto at = [&](int64_t c) {
+            return std::clamp<int64_t>(c, 0, source.width - 1) * kChannels + channel;
+        };
+        const int64_t left = at(column), right = at(column + 1);
+        const int32_t upper = (top[left] * (128 - wx) + top[right] * wx) >> 7;
+        const int32_t lower = (bottom[left] * (128 - wx) + bottom[right] * wx) >> 7;
+        out[i] = static_cast<uint8_t>((upper * (128 - wy) + lower * wy + 64) >> 7);
+    }
+}
+
 }  // namespace warp
 
 // A Writer receives the samples: luma(row, x, value) with row 0 or 1 of the pair, chroma(x, first, second)
-// with x the first byte of the pair, and noLuma(row, x) and noChroma(x) for positions outside the source.
+// with x the first byte of the pair, and noLuma(row, x) and noChroma(x) for positions outside the source. It
+// may have chromaGroup(x, values) for four pairs at once.
 template <WarpRules kRules, class Writer>
 class RowPairWarp {
   public:
@@ -133,8 +159,8 @@ class RowPairWarp {
             const bool endsInside = end[0].isWithin(luma_, 7) && end[1].isWithin(luma_, 7);
             for (int32_t row = 0; row < rows; ++row) {
                 const bool inside =
-                    (startsInside && endsInside) ||
-                    (start[row].isWithin(luma_, 15) && (start[row] + step[row] * count).isWithin(luma_, 15));
+                    (startsInside && endsInside) || (kRules.testsRows && start[row].isWithin(luma_, 15) &&
+                                                     (start[row] + step[row] * count).isWithin(luma_, 15));
                 inside ? innerLuma(row, x, count, start[row], step[row])
                        : borderLuma(row, x, count, start[row], step[row]);
             }
@@ -169,9 +195,22 @@ class RowPairWarp {
         return step.x >= kRules.leastStep && step.x < stepLimit && lastY >= 0 && lastY < 32768;
     }
 
-    void lumaGroup(int32_t row, int32_t x, WarpPoint point, const warp::GroupSteps<1>& steps) const {
+    template <int kChannels>
+    static void sampleGroup(uint8_t* out, const WarpSource& source, WarpPoint point, WarpPoint step,
+                            const warp::GroupSteps<kChannels>& steps) {
+        constexpr int32_t kWindowStep =
+            kChannels == 1 ? 7 * 32768 / 4 : 2 * 32768;  // keeps 16 bytes together
+        if (step.x >= 0 && step.x < kWindowStep) {
+            warp::sampleGroup<kChannels>(out, source, point, steps);
+        } else {
+            warp::sampleWideGroup<kChannels>(out, source, point, step);
+        }
+    }
+
+    void lumaGroup(int32_t row, int32_t x, WarpPoint point, WarpPoint step,
+                   const warp::GroupSteps<1>& steps) const {
         uint8_t values[8];
-        warp::sampleGroup<1>(values, luma_, point, steps);
+        sampleGroup<1>(values, luma_, point, step, steps);
         for (int32_t k = 0; k < 8; ++k) writer_.luma(row, x + k, values[k]);
     }
 
@@ -180,8 +219,8 @@ class RowPairWarp {
         const warp::GroupSteps<1> steps(step);
         while (x < end) {
             const bool whole = end - x >= 8;
-            if (whole && formsGroup(point, step, 8, kRules.lumaStepLimit)) {
-                lumaGroup(row, x, point, steps);
+            if (kRules.innerGroups && whole && formsGroup(point, step, 8, kRules.lumaStepLimit)) {
+                lumaGroup(row, x, point, step, steps);
                 x += 8;
                 point = point + step * 8;
                 continue;
@@ -197,18 +236,22 @@ class RowPairWarp {
         const warp::GroupSteps<1> steps(step);
         while (x < end) {
             const int64_t column = point.x >> 15, line = point.y >> 15;
+            const int64_t groupEnd = (point.x + 7 * step.x) >> 15;
             if (column < 0 || column >= luma_.width || line < 0 || line >= luma_.height) {
                 writer_.noLuma(row, x);
             } else if (column == luma_.width - 1 || line == luma_.height - 1) {
                 writer_.luma(row, x, *sampleAt(luma_, 1, point));
-            } else if (column < luma_.width - kRules.groupMargin && end - x > 8 &&
-                       formsGroup(point, step, 8, kRules.lumaStepLimit)) {
-                lumaGroup(row, x, point, steps);
+            } else if (column < luma_.width - kRules.groupMargin && end - x > 8 && groupEnd >= 0 &&
+                       groupEnd < luma_.width - 1 && formsGroup(point, step, 8, kRules.lumaStepLimit)) {
+                lumaGroup(row, x, point, step, steps);
                 x += 8;
                 point = point + step * 8;
                 continue;
             } else {
-                writer_.luma(row, x, warp::fineSample(sampleAt(luma_, 1, point), 1, luma_.pitch, point));
+                const uint8_t* at = sampleAt(luma_, 1, point);
+                writer_.luma(row, x,
+                             kRules.quickBorder ? warp::quickSample(at, luma_.pitch, point)
+                                                : warp::fineSample(at, 1, luma_.pitch, point));
             }
             ++x;
             point = point + step;
@@ -227,8 +270,12 @@ class RowPairWarp {
         while (x < end) {
             if (x < groupsEnd && formsGroup(point, step, 4, kRules.chromaStepLimit)) {
                 uint8_t values[8];
-                warp::sampleGroup<2>(values, chroma_, point, steps);
-                for (int32_t k = 0; k < 8; k += 2) writer_.chroma(x + k, values[k], values[k + 1]);
+                sampleGroup<2>(values, chroma_, point, step, steps);
+                if constexpr (requires { writer_.chromaGroup(x, values); }) {
+                    writer_.chromaGroup(x, values);
+                } else {
+                    for (int32_t k = 0; k < 8; k += 2) writer_.chroma(x + k, values[k], values[k + 1]);
+                }
                 x += 8;
                 point = point + step * 4;
                 continue;

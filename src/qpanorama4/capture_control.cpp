@@ -9,7 +9,7 @@
 #include "math/raw_double.h"
 #include "qpanorama4/box_shrink.h"
 #include "qpanorama4/canvas_geometry.h"
-#include "qpanorama4/flow_grid.h"
+#include "qpanorama4/flow_path.h"
 #include "qpanorama4/planes.h"
 #include "qpanorama4/qpanorama4.h"
 #include "qpanorama4/sensors.h"
