@@ -10,11 +10,11 @@ namespace KAV_ENGINE {
 
 namespace {
 
-template <class Sample>
-Status fillRows(ImageProc* proc, const Image* image, Sample value) {
+template <class T>
+Status fillRows(ImageProc* proc, const Image* image, T value) {
     return forBands(proc->executor, image->height, [&](Band band) {
         for (int32_t y = band.begin; y < band.end; ++y) {
-            std::fill_n(reinterpret_cast<Sample*>(rowOf(image, y)), std::max(image->width, 0), value);
+            std::fill_n(samplesOf<T>(image, y), std::max(image->width, 0), value);
         }
         return kOk;
     });
