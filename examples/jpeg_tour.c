@@ -3,23 +3,11 @@
 
        jpeg_tour [directory] */
 #include <math.h>
-#include <stdio.h>
-#include <stdlib.h>
 #include <string.h>
 
-#include "kavori/jpeg_rovel.h"
+#include "codec.h"
 
 enum { WIDTH = 1600, HEIGHT = 1200 };
-
-/* Every call returns 0 or a negative status code. */
-#define CHECK(call)                                                              \
-    do {                                                                         \
-        const int32_t status = (call);                                           \
-        if (status != 0) {                                                       \
-            fprintf(stderr, "%s: status 0x%08X\n", #call, (unsigned int)status); \
-            exit(1);                                                             \
-        }                                                                        \
-    } while (0)
 
 /* Hills under an evening sky. */
 static unsigned char* paint(void) {
@@ -43,29 +31,13 @@ static unsigned char* paint(void) {
     return pixels;
 }
 
-/* The codec works inside one buffer; everything else it needs is told call by call. */
-static void* openCodec(kavori_JpegRovel* codec, int32_t functions) {
-    const int32_t size = kavori_JpegRovel_getBufferSize("RGB888", WIDTH, HEIGHT, 0, 0, functions);
-    void* buffer = malloc(size);
-    CHECK(kavori_JpegRovel_initialize(codec, buffer, size, NULL));
-    CHECK(kavori_JpegRovel_setImageFormat(codec, "RGB888"));
-    return buffer;
-}
-
-static void closeCodec(kavori_JpegRovel* codec, void* buffer) {
-    CHECK(kavori_JpegRovel_stop(codec));
-    CHECK(kavori_JpegRovel_finalize(codec));
-    free(buffer);
-}
-
 static void save(const char* path, unsigned char* pixels) {
     kavori_JpegRovel codec;
-    void* buffer = openCodec(&codec, KAVORI_JPEG_ENCODE_WITH_EXIF);
+    void* buffer = openCodec(&codec, "RGB888", WIDTH, HEIGHT, KAVORI_JPEG_ENCODE_WITH_EXIF, NULL);
 
     const kavori_JpegRovel_EncodeParam param = {
         .mcuWidth = 16, .mcuHeight = 16, .components = 3, .quality = 217};
     CHECK(kavori_JpegRovel_setEncodeParam(&codec, &param));
-    CHECK(kavori_JpegRovel_setFunction(&codec, KAVORI_JPEG_ENCODE_WITH_EXIF));
 
     const uint16_t upright = 1;
     const char date[] = "2015:07:30 19:45:00";
@@ -89,11 +61,10 @@ static void save(const char* path, unsigned char* pixels) {
 
 static void openSmall(const char* path, const char* copy) {
     kavori_JpegRovel codec;
-    void* buffer = openCodec(&codec, KAVORI_JPEG_DECODE_WITH_EXIF);
+    void* buffer = openCodec(&codec, "RGB888", WIDTH, HEIGHT, KAVORI_JPEG_DECODE_WITH_EXIF, NULL);
 
     const kavori_JpegRovel_DecodeParam param = {.fitMode = 1};
     CHECK(kavori_JpegRovel_setDecodeParam(&codec, &param));
-    CHECK(kavori_JpegRovel_setFunction(&codec, KAVORI_JPEG_DECODE_WITH_EXIF));
     CHECK(kavori_JpegRovel_setInputFile(&codec, path, (int32_t)strlen(path)));
     CHECK(kavori_JpegRovel_start(&codec)); /* reads the header: size and EXIF data are known now */
 

@@ -73,7 +73,7 @@ typedef struct kavori_Zelvan3_InitParam {
     int32_t inputWidth, inputHeight;
     double aovx, aovy;      /* the camera's angles of view across a frame's width and height, in degrees */
     int32_t outputRotation; /* degrees from the frames to the upright picture: 0, 90, 180 or 270 */
-    double goalAngle;       /* degrees of sweep that the canvas has room for */
+    double goalAngle;       /* degrees that the canvas has room for; 360 and 1.4 times aovx to close a loop */
 } kavori_Zelvan3_InitParam;
 
 typedef struct kavori_Zelvan3_Rect {
@@ -198,7 +198,8 @@ KAVORI_ZELVAN3_SETTING(NoiseReductionParam, int32_t) /* 0: strength of noise red
 #undef KAVORI_ZELVAN3_SETTING
 
 /* Radial lens distortion, all 0 at first, read by start: what the frame shows at radius r, 1 at its corner,
-   belongs at r (1 + k1 r^2 + k2 r^4 + k3 r^6 + k4 r^8). */
+   belongs at r (1 + k1 r^2 + k2 r^4 + k3 r^6 + k4 r^8). Best with motion detection mode 1: in mode 0 the
+   correction also scales the frames, which AovGain has to make up for. */
 int32_t kavori_Zelvan3_setDistortionCorrectionParam(kavori_Zelvan3* panorama, double k1, double k2, double k3,
                                                     double k4);
 int32_t kavori_Zelvan3_getDistortionCorrectionParam(kavori_Zelvan3* panorama, double* k1, double* k2,

@@ -4,6 +4,7 @@
 #pragma once
 
 #include <pthread.h>
+#include <sched.h>
 
 #include <cstdint>
 
@@ -82,6 +83,15 @@ Status Condition_signalAll(Condition* condition) KAV_SYMBOL(Condition_signalAll)
 
 int32_t ConditionImpl_getBufferSize() KAV_SYMBOL(ConditionImpl_getBufferSize);
 Status ConditionImpl_init(Condition* condition, Lock* lock) KAV_SYMBOL(ConditionImpl_init);
+
+// Waits for isDone(), which takes no lock, for about as long as it takes to fall asleep and be woken on another
+// processor. Threads that hand each other small work do this before they sleep.
+template <class Test>
+void linger(Test isDone) {
+    constexpr uint64_t kNanoseconds = 50'000;
+    const uint64_t start = Env_getTick(nullptr);
+    while (!isDone() && Env_getTick(nullptr) - start < kNanoseconds) sched_yield();
+}
 
 // A counter that several threads change, only through these calls. They wrap, and order all memory accesses.
 using AtomicInt32 = int32_t;

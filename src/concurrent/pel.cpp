@@ -55,6 +55,7 @@ Status workerMain(void* arg) {
     while (status == kOk && pel->readyHead != &pel->stopMarker) {
         if (pel->readyHead) {
             runFirstCommand(pel, index);
+            linger([pel] { return __atomic_load_n(&pel->readyHead, __ATOMIC_RELAXED) != nullptr; });
             status = Lock_lock(&pel->queueLock);
         } else {
             status = Condition_await(&pel->workAvailable);
@@ -70,7 +71,7 @@ Status workerMain(void* arg) {
 Status stopWorkers(Pel* pel) {
     {
         ScopedLock guard(&pel->queueLock);
-        pel->readyHead = pel->readyTail = &pel->stopMarker;
+        setReadyHead(pel, pel->readyTail = &pel->stopMarker);
         Condition_signalAll(&pel->workAvailable);
     }
     return joinThreads(pel->threads, pel->numThreads);
@@ -172,7 +173,7 @@ void queueCommand(Pel* pel, PelCommand* command) {
     if (pel->readyHead) {
         pel->readyTail->next = command;
     } else {
-        pel->readyHead = command;
+        setReadyHead(pel, command);
         Condition_signalAll(&pel->workAvailable);
     }
     pel->readyTail = command;
@@ -211,7 +212,7 @@ uint32_t outstandingOf(const PelCommand* command) {
 template <class Test>
 Status waitUntilNothing(Pel* pel, Test outstanding) {
     const int32_t worker = findWorkerIndex(pel);
-    for (;;) {
+    for (bool lingers = true;;) {
         Lock_lock(&pel->queueLock);
         const uint32_t work = outstanding();
         const bool stopped = !isInitialised(pel);
@@ -219,13 +220,22 @@ Status waitUntilNothing(Pel* pel, Test outstanding) {
             Lock_unlock(&pel->eventLock);
             runFirstCommand(pel, worker);
             Lock_lock(&pel->eventLock);
+            lingers = true;
             continue;
         }
         Lock_unlock(&pel->queueLock);
         if (work == kNothing || (stopped && !(work & kRunning))) return kOk;
-        const Status status =
-            Condition_awaitMillis(&pel->eventCompleted, pel->activeParams.waitTimeoutMillis);
-        if (status != kOk) return status;
+        if (lingers) {  // without the lock, so all is tested again before the thread sleeps
+            const int32_t completed = pel->completedCount;
+            Lock_unlock(&pel->eventLock);
+            linger([=] { return atomicGet(&pel->completedCount) != completed; });
+            Lock_lock(&pel->eventLock);
+        } else {
+            const Status status =
+                Condition_awaitMillis(&pel->eventCompleted, pel->activeParams.waitTimeoutMillis);
+            if (status != kOk) return status;
+        }
+        lingers = !lingers;
     }
 }
 
@@ -455,7 +465,7 @@ void completeCommand(Pel* pel, PelCommand* command) {
         pel->freeNodes = command->dependents;
     }
     command->dependents = &completeMark;
-    ++pel->completedCount;
+    AtomicInt32_incrementAndGet(&pel->completedCount);
     if (command->refCount == 0) freeCommand(pel, command);
     Condition_signalAll(&pel->eventCompleted);
 }

@@ -14,6 +14,8 @@ int64_t nanoseconds() {
 
 }  // namespace
 
+bool StepTimer::isQuiet = false;
+
 StepTimer::StepTimer(const char* file, const char* operation)
     : file_(file), operation_(operation), last_(nanoseconds()) {}
 
@@ -27,12 +29,13 @@ double StepTimer::step() {
 
 void StepTimer::print(int32_t line) {
     const double milliseconds = step();
-    fprintf(stderr, "%s : %s : %d %f %f\n", file_, operation_, line, milliseconds, total_);
+    if (!isQuiet) fprintf(stderr, "%s : %s : %d %f %f\n", file_, operation_, line, milliseconds, total_);
 }
 
 void StepTimer::print(const char* tag, int32_t line) {
     const double milliseconds = step();
-    fprintf(stderr, "%s : %s:(%s)%d %f %f\n", file_, operation_, tag, line, milliseconds, total_);
+    if (!isQuiet)
+        fprintf(stderr, "%s : %s:(%s)%d %f %f\n", file_, operation_, tag, line, milliseconds, total_);
 }
 
 }  // namespace KAV_ENGINE

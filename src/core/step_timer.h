@@ -7,8 +7,8 @@
 
 namespace KAV_ENGINE {
 
-// Times run from construction, in milliseconds of the raw monotonic clock. A line names the place that it was
-// printed from by a number: the caller's source line, unless it gives a fixed one.
+// Times run from construction, in milliseconds of the raw monotonic clock. `line` names the step to those who
+// compare logs: a number of its own, which stays when the code moves, or else the caller's source line.
 class StepTimer {
   public:
     StepTimer(const char* file, const char* operation);
@@ -17,6 +17,8 @@ class StepTimer {
     void print(int32_t line = __builtin_LINE());
     // "file : operation:(tag)line step total"
     void print(const char* tag, int32_t line = __builtin_LINE());
+
+    static bool isQuiet;  // prints nothing: for tests
 
   private:
     double step();  // since the last line; adds to the total

@@ -19,6 +19,10 @@ struct WarpRules {
     int32_t leastStep;
     int32_t lumaStepLimit, chromaStepLimit;
     int32_t groupMargin;  // near the border, a group starts at least this many columns before the end
+
+    bool innerGroups = true;   // well inside the source, luma is grouped as well
+    bool testsRows = true;     // a row that lies well inside needs no tests, even when its neighbour does
+    bool quickBorder = false;  // single luma samples near the border have 7-bit weights
 };
 
 struct WarpPoint {
@@ -42,6 +46,14 @@ uint8_t fineSample(const uint8_t* at, int32_t across, ptrdiff_t pitch, WarpPoint
     const int32_t top = at[0] * (32768 - fx) + at[across] * fx;
     const int32_t bottom = at[pitch] * (32768 - fx) + at[pitch + across] * fx;
     return static_cast<uint8_t>(((bottom >> 10) * fy + (top >> 10) * (32768 - fy) + kRounding) >> 20);
+}
+
+// The same with 7-bit weights, rounded.
+inline uint8_t quickSample(const uint8_t* at, ptrdiff_t pitch, WarpPoint point) {
+    const auto fx = static_cast<int32_t>(point.x >> 8 & 127), fy = static_cast<int32_t>(point.y >> 8 & 127);
+    const int32_t top = at[0] * (128 - fx) + at[1] * fx;
+    const int32_t bottom = at[pitch] * (128 - fx) + at[pitch + 1] * fx;
+    return static_cast<uint8_t>(((128 - fy) * top + fy * bottom + 8192) >> 14);
 }
 
 // fineSample of both bytes of pairs along a path; all lie inside the source.
@@ -112,6 +124,27 @@ inline void sampleGroup(uint8_t* out, const WarpSource& source, WarpPoint point,
     storeBytes(out, (mixPairs(top) * (128 - wy) + mixPairs(bottom) * wy + 64) >> 7);
 }
 
+// The same for any step, where both ends of the group lie inside the source.
+template <int kChannels>
+void sampleWideGroup(uint8_t* out, const WarpSource& source, WarpPoint point, WarpPoint step) {
+    const uint8_t* top = source.plane + (point.y >> 15) * source.pitch;
+    const uint8_t* bottom = top + source.pitch;
+    for (int32_t i = 0; i < 8; ++i) {
+        const int32_t lane = i / kChannels, channel = i % kChannels;
+        const int64_t x = (((point.x & 32767) + 128) >> 8) + ((128 + lane * step.x) >> 8);
+        const int64_t y = (((point.y & 32767) + 128) >> 8) + ((128 + lane * step.y) >> 8);
+        const int64_t column = (point.x >> 15) + (x >> 7);
+        const auto wx = static_cast<int32_t>(x & 127), wy = static_cast<int32_t>(y);
+        const auto at = [&](int64_t c) {
+            return std::clamp<int64_t>(c, 0, source.width - 1) * kChannels + channel;
+        };
+        const int64_t left = at(column), right = at(column + 1);
+        const int32_t upper = (top[left] * (128 - wx) + top[right] * wx) >> 7;
+        const int32_t lower = (bottom[left] * (128 - wx) + bottom[right] * wx) >> 7;
+        out[i] = static_cast<uint8_t>((upper * (128 - wy) + lower * wy + 64) >> 7);
+    }
+}
+
 }  // namespace warp
 
 // A Writer receives the samples: luma(row, x, value) with row 0 or 1 of the pair, chroma(x, first, second)
@@ -146,8 +179,8 @@ class RowPairWarp {
             const bool endsInside = end[0].isWithin(luma_, 7) && end[1].isWithin(luma_, 7);
             for (int32_t row = 0; row < rows; ++row) {
                 const bool inside =
-                    (startsInside && endsInside) ||
-                    (start[row].isWithin(luma_, 15) && (start[row] + step[row] * count).isWithin(luma_, 15));
+                    (startsInside && endsInside) || (kRules.testsRows && start[row].isWithin(luma_, 15) &&
+                                                     (start[row] + step[row] * count).isWithin(luma_, 15));
                 inside ? innerLuma(row, x, count, start[row], step[row])
                        : borderLuma(row, x, count, start[row], step[row]);
             }
@@ -189,17 +222,29 @@ class RowPairWarp {
         for (int32_t k = 0; k < count; ++k) writer_.luma(row, x + k, values[k]);
     }
 
-    void lumaGroup(int32_t row, int32_t x, WarpPoint point, const warp::GroupSteps<1>& steps) const {
+    template <int kChannels>
+    static void sampleGroup(uint8_t* out, const WarpSource& source, WarpPoint point, WarpPoint step,
+                            const warp::GroupSteps<kChannels>& steps) {
+        constexpr int32_t kWindowStep =
+            kChannels == 1 ? 7 * 32768 / 4 : 2 * 32768;  // keeps 16 bytes together
+        if (step.x >= 0 && step.x < kWindowStep) {
+            warp::sampleGroup<kChannels>(out, source, point, steps);
+        } else {
+            warp::sampleWideGroup<kChannels>(out, source, point, step);
+        }
+    }
+
+    void lumaGroup(int32_t row, int32_t x, WarpPoint point, WarpPoint step,
+                   const warp::GroupSteps<1>& steps) const {
         uint8_t values[8];
-        warp::sampleGroup<1>(values, luma_, point, steps);
+        sampleGroup<1>(values, luma_, point, step, steps);
         writeLuma(row, x, values);
     }
 
     void innerLuma(int32_t row, int32_t x, int32_t count, WarpPoint point, WarpPoint step) const {
         const int32_t end = x + count;
-        const WarpSource& source = luma_;
         const warp::GroupSteps<1> steps(step);
-        const NeighbourFinder finder(source, static_cast<int32_t>(step.x), static_cast<int32_t>(step.y));
+        const NeighbourFinder finder(luma_, static_cast<int32_t>(step.x), static_cast<int32_t>(step.y));
         const auto sampleEach = [&](int32_t n) {
             const auto column = static_cast<int32_t>(point.x), line = static_cast<int32_t>(point.y);
             uint8_t values[8];
@@ -208,10 +253,8 @@ class RowPairWarp {
             writeLuma(row, x, values, n);
         };
         for (; x + 8 <= end; x += 8, point = point + step * 8) {
-            if (formsGroup(point, step, 8, kRules.lumaStepLimit)) {
-                uint8_t values[8];
-                warp::sampleGroup<1>(values, source, point, steps);
-                writeLuma(row, x, values);
+            if (kRules.innerGroups && formsGroup(point, step, 8, kRules.lumaStepLimit)) {
+                lumaGroup(row, x, point, step, steps);
             } else {
                 sampleEach(8);
             }
@@ -224,18 +267,22 @@ class RowPairWarp {
         const warp::GroupSteps<1> steps(step);
         while (x < end) {
             const int64_t column = point.x >> 15, line = point.y >> 15;
+            const int64_t groupEnd = (point.x + 7 * step.x) >> 15;
             if (column < 0 || column >= luma_.width || line < 0 || line >= luma_.height) {
                 writer_.noLuma(row, x);
             } else if (column == luma_.width - 1 || line == luma_.height - 1) {
                 writer_.luma(row, x, *sampleAt(luma_, 1, point));
-            } else if (column < luma_.width - kRules.groupMargin && end - x > 8 &&
-                       formsGroup(point, step, 8, kRules.lumaStepLimit)) {
-                lumaGroup(row, x, point, steps);
+            } else if (column < luma_.width - kRules.groupMargin && end - x > 8 && groupEnd >= 0 &&
+                       groupEnd < luma_.width - 1 && formsGroup(point, step, 8, kRules.lumaStepLimit)) {
+                lumaGroup(row, x, point, step, steps);
                 x += 8;
                 point = point + step * 8;
                 continue;
             } else {
-                writer_.luma(row, x, warp::fineSample(sampleAt(luma_, 1, point), 1, luma_.pitch, point));
+                const uint8_t* at = sampleAt(luma_, 1, point);
+                writer_.luma(row, x,
+                             kRules.quickBorder ? warp::quickSample(at, luma_.pitch, point)
+                                                : warp::fineSample(at, 1, luma_.pitch, point));
             }
             ++x;
             point = point + step;
@@ -262,7 +309,7 @@ class RowPairWarp {
         while (x < end) {
             if (x < groupsEnd && formsGroup(point, step, 4, kRules.chromaStepLimit)) {
                 uint8_t values[8];
-                warp::sampleGroup<2>(values, chroma_, point, steps);
+                sampleGroup<2>(values, chroma_, point, step, steps);
                 writeChroma(x, values);
                 x += 8;
                 point = point + step * 4;

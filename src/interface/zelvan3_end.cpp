@@ -42,14 +42,13 @@ bool cutStrips(Zelvan3Context& context, int32_t direction, double lastCenter) {
     const double turn = travelled * kFullTurn / angle;
     if (!(std::fabs(turn) < 0x10000000)) return false;
     if (toLeft) {
-        const int32_t begin = toInt32(width - turn), end = toInt32(width - turn + frame);
+        const int32_t begin = std::max(toInt32(width - turn - frame), 0);
         setStrip(context.stripA, width - frame, width, height);
-        setStrip(context.stripB, std::max(begin, 0), begin < 0 ? end - begin : end, height);
+        setStrip(context.stripB, begin, begin + frame, height);
     } else {
-        const int32_t begin = toInt32(turn);
-        const bool isInside = frame + begin <= width;
+        const int32_t begin = std::min(toInt32(turn), width - frame);
         setStrip(context.stripA, 0, frame, height);
-        setStrip(context.stripB, isInside ? begin : width - frame, isInside ? frame + begin : width, height);
+        setStrip(context.stripB, begin, begin + frame, height);
     }
     return angle >= kLeastToClose;
 }

@@ -53,8 +53,7 @@ enum SoftGyroBlockType : int32_t {
     kTrackGradient = 0,
     kTrackMatch = 1,
     kTrackHybrid = 2,
-    kTrackMatchReliability =
-        3,  // matching that also measures how much better the best place is than the next
+    kTrackMatchReliability = 3,  // also measures how much better the best place is than the next
     kTrackHybridReliability = 4,
 };
 

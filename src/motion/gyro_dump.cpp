@@ -12,6 +12,7 @@ namespace KAV_ENGINE {
 namespace {
 
 constexpr int32_t kWord = 4;
+constexpr int32_t kStrongest = 255;
 
 Status addListSize(const SoftGyroFPList* list, int32_t* size) {
     int32_t packed = 0;
@@ -41,6 +42,7 @@ bool checkList(const SoftGyro* gyro, const uint8_t** in, int32_t w, int32_t h) {
         int32_t x, y, strength;
         if (tracker.unpack(&record, &x, &y, &strength, *in) != kOk) return false;
         if (x < 0 || x >= w || y < 0 || y >= h) return false;
+        if (strength < -1 || strength > kStrongest) return false;  // -1: a point of the full resolution
         *in += tracker.getPackedSize(&record);
     }
     return true;

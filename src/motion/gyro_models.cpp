@@ -55,7 +55,7 @@ Status SoftGyroUtil_calcShrinkRatio(int32_t* ratio, int32_t targetPixels, int32_
 }
 
 Status SoftGyroUtil_calcResoNum(int32_t* levels, int32_t stopPixels, int32_t w, int32_t h) {
-    if (!levels || stopPixels <= 0) return kInvalidArgument;
+    if (!levels || stopPixels <= 0 || w < 0 || h < 0) return kInvalidArgument;
     int32_t count = 0;
     while (int64_t{h >> count} * (w >> count) >= stopPixels) ++count;
     *levels = count;

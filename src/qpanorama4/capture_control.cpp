@@ -9,7 +9,7 @@
 #include "math/raw_double.h"
 #include "qpanorama4/box_shrink.h"
 #include "qpanorama4/canvas_geometry.h"
-#include "qpanorama4/flow_grid.h"
+#include "qpanorama4/flow_path.h"
 #include "qpanorama4/planes.h"
 #include "qpanorama4/qpanorama4.h"
 #include "qpanorama4/sensors.h"
@@ -204,20 +204,20 @@ Status QPanorama4_addImage(QPanorama4* panorama, int32_t* stop, Image* frame, do
     setLensOfEstimator(panorama);
     if (isDrawnByFlow(panorama)) return QPanorama4_addImageDOF2(panorama, frame);
     Status status = makeWorkFrames(panorama);
-    timer.print();
+    timer.print(1394);
     if (status != kOk) return status;
     Image* prepared;
     status = prepare(panorama, frame, &prepared);
-    timer.print();
+    timer.print(1484);
     if (status != kOk) return status;
 
     const Image* measured = panorama->motionDetectionMode != 0 ? frame : prepared;
     QPanorama4Engine_addImage(&panorama->engine, measured,
                               panorama->sensorPending ? &panorama->relativeSensor : nullptr);
     panorama->sensorPending = 0;
-    timer.print();
+    timer.print(1501);
     const Mvec8Real rotation = estimatedRotation(panorama);
-    timer.print();
+    timer.print(1562);
 
     const bool isWorthy = isWorthDrawing(panorama, rotation, drawThreshold);
     const bool isDecisive = decideSweep(panorama, rotation);
@@ -226,7 +226,7 @@ Status QPanorama4_addImage(QPanorama4* panorama, int32_t* stop, Image* frame, do
         return kOk;
     }
     passSweepOn(panorama);
-    timer.print();
+    timer.print(1774);
 
     const bool isOpen = panorama->sweepSense == kSenseOpen;
     Mvec8Real fromBase = rotation;
@@ -237,14 +237,14 @@ Status QPanorama4_addImage(QPanorama4* panorama, int32_t* stop, Image* frame, do
     }
     const bool isDrawn = isWorthy || isDecisive || panorama->processedFrames == 0;
     if (isDrawn && !isOpen) status = stitch(panorama, frame, prepared, fromBase);
-    timer.print();
+    timer.print(1960);
 
     QPanorama4Engine_addKeyframe(&panorama->engine, measured, &rotation);
     restartSensors(panorama);
     panorama->currentRotation = fromBase;
     if (isDrawn) rememberDrawn(panorama, rotation);
     ++panorama->processedFrames;
-    timer.print();
+    timer.print(2005);
     return status;
 }
 

@@ -5,6 +5,7 @@
 
 #include "concurrent/bands.h"
 #include "image/image.h"
+#include "image_proc/colour_difference.h"
 #include "image_proc/planes.h"
 #include "image_proc/resample.h"
 
@@ -38,15 +39,7 @@ void resizeRow(uint8_t* row, const uint8_t* upper, const uint8_t* lower, int32_t
               static_cast<uint8_t>(mixQ15(upper[last], lower[last], weight)));
 }
 
-// How far apart two colours are in the red, green and blue channel that differs most.
-int32_t colourDifference(int32_t y, int32_t u, int32_t v) {
-    const int32_t blue = y + ((58065 * u + 16384) >> 15);
-    const int32_t red = y + ((45941 * v + 16384) >> 15);
-    const int32_t green = y + ((-(23396 * v + 11272 * u) + 16384) >> 15);
-    return std::min(std::max({std::abs(blue), std::abs(red), std::abs(green)}), 255);
-}
-
-// The same with six fraction bits, as groups of eight columns take it.
+// How far apart two colours are in the channel that differs most, as groups of eight columns take it.
 int32_t quickColourDifference(int32_t y, int32_t u, int32_t v) {
     const int32_t blue = 64 * y + 113 * u, red = 64 * y + 89 * v, green = 64 * y - (22 * u + 45 * v);
     return std::min((std::max({std::abs(blue), std::abs(red), std::abs(green)}) + 32) >> 6, 255);
@@ -67,8 +60,8 @@ void diffRow(Image* dst, const Image* a, const Image* b, int32_t row) {
         const int32_t y = lumaA[x] - lumaB[x];
         const int32_t u = pairsA[pair + uAt] - pairsB[pair + uAt],
                       v = pairsA[pair + vAt] - pairsB[pair + vAt];
-        out[x] =
-            static_cast<uint8_t>(x < grouped ? quickColourDifference(y, u, v) : colourDifference(y, u, v));
+        out[x] = static_cast<uint8_t>(x < grouped ? quickColourDifference(y, u, v)
+                                                  : std::min(ColourDifference(y, u, v).largest(), 255));
     }
 }
 

@@ -7,7 +7,7 @@
 #include "image/pixel_fill.h"
 #include "math/raw_double.h"
 #include "qpanorama4/canvas_geometry.h"
-#include "qpanorama4/flow_grid.h"
+#include "qpanorama4/flow_path.h"
 
 namespace KAV_ENGINE {
 

@@ -3,11 +3,9 @@
 #include <algorithm>
 #include <cmath>
 
-#include "concurrent/pel_kernel.h"
-#include "core/numbers.h"
-#include "image_proc/warp.h"
 #include "math/raw_double.h"
 #include "motion/rotation.h"
+#include "qpanorama4/block_warp.h"
 #include "qpanorama4/canvas_geometry.h"
 #include "qpanorama4/qpanorama4.h"
 
@@ -72,40 +70,6 @@ void resetLens(QPanorama4* panorama) {
 
 bool isZero(double coefficient) {
     return std::fabs(coefficient) < 1e-9;
-}
-
-// Where the pixels of a picture, counted from its centre, come from in the frame.
-struct Lens3 {
-    const double* k;
-    double halfDiagonal;
-    double zoom;  // brings the corners to the corners
-
-    double scaleAt(double x, double y) const {
-        const double radius = RawDouble_hypot(x, y) / halfDiagonal, r2 = radius * radius;
-        return zoom / (1.0 + r2 * (k[0] + r2 * (k[1] + r2 * k[2])));
-    }
-};
-
-constexpr int32_t kLensBlock = 64;  // the lens is evaluated at the corners of blocks of this size
-
-Status undistortBlockRow(Image* dst, const Image* src, const Lens3& lens, int32_t row) {
-    ImageProc proc = {dst->heap, nullptr};
-    const int32_t centerX = dst->width / 2, centerY = dst->height / 2;
-    for (int32_t left = 0; left < dst->width; left += kLensBlock) {
-        int32_t toX[4], toY[4], fromX[4], fromY[4];
-        for (int32_t corner = 0; corner < 4; ++corner) {
-            const int32_t x = std::min(left + corner / 2 * kLensBlock, dst->width);
-            const int32_t y = std::min((row + corner % 2) * kLensBlock, dst->height);
-            const double scale = lens.scaleAt(x - centerX, y - centerY);
-            toX[corner] = x << 15;
-            toY[corner] = y << 15;
-            fromX[corner] = toInt32((src->width / 2 + (x - centerX) * scale + 0.5) * 32768.0);
-            fromY[corner] = toInt32((src->height / 2 + (y - centerY) * scale + 0.5) * 32768.0);
-        }
-        const Status status = ImageProc_render_with4Points(&proc, dst, toX, toY, src, fromX, fromY);
-        if (status != kOk) return status;
-    }
-    return kOk;
 }
 
 }  // namespace
@@ -199,11 +163,19 @@ Status QPanorama4_setDistortionCorrectionParam3(QPanorama4* panorama, double k1,
 }
 
 Status undistort3(Pel* pel, Image* dst, const Image* src, const double* k) {
-    const double halfDiagonal = RawDouble_hypot(dst->width / 2, dst->height / 2);
-    const double ratio = RawDouble_hypot(src->width / 2, src->height / 2) / halfDiagonal;
-    const Lens3 lens = {k, halfDiagonal, ratio * (1.0 + k[0] + k[1] + k[2])};
-    return forItems(pel, (dst->height + kLensBlock - 1) / kLensBlock,
-                    [&](int32_t row) { return undistortBlockRow(dst, src, lens, row); });
+    constexpr CellSize kCell = {64, 64};
+    const int32_t dstX = dst->width / 2, dstY = dst->height / 2, srcX = src->width / 2,
+                  srcY = src->height / 2;
+    const double halfDiagonal = RawDouble_hypot(dstX, dstY);
+    // Brings the corners to the corners.
+    const double zoom = RawDouble_hypot(srcX, srcY) / halfDiagonal * (1.0 + k[0] + k[1] + k[2]);
+    const int32_t all[] = {0, 0, dst->width, dst->height};
+    return warpCells<ClearOutside>(pel, dst, src, all, kCell, [&](int32_t x, int32_t y) -> CanvasPoint {
+        const double dx = x - dstX, dy = y - dstY;
+        const double radius = RawDouble_hypot(dx, dy) / halfDiagonal, r2 = radius * radius;
+        const double scale = zoom / (1.0 + r2 * (k[0] + r2 * (k[1] + r2 * k[2])));
+        return {srcX + dx * scale + 0.5, srcY + dy * scale + 0.5};
+    });
 }
 
 }  // namespace KAV_ENGINE

@@ -114,20 +114,20 @@ Status QPanorama4Image_getBlendmap(QPanorama4Image* image, Image* map, const Ima
     Status status = kOk;
     if (image->useLuminanceCorrection) {
         status = measureColorMap(image, panorama, frame);
-        timer.print();
+        timer.print(5402);
     }
     if (status == kOk && (image->useDeformMap || image->buildDeformMap)) {
         status = measureDeformMap(image, panorama, frame);
-        timer.print();
     }
+    timer.print(5414);
     if (status == kOk) status = rateSeamPixels(image, panorama, frame);
-    timer.print();
+    timer.print(5547);
     if (status == kOk) status = cutSeam(image, map);
-    timer.print();
+    timer.print(5564);
     if (status == kOk && (image->useLuminanceCorrection || image->useDeformMap)) {
         status = fadeCorrections(image, map);
-        timer.print();
     }
+    timer.print(5641);
     return status;
 }
 

@@ -119,7 +119,7 @@ Status measureDeformMap(QPanorama4Image* image, const Image* panorama, const Ima
         status = compareShifted(image, &candidates[k], panorama, frame, shiftOf(k, image->sense));
     }
     if (status != kOk) return status;
-    timer.print();
+    timer.print(5256);
 
     image->deformScale = 1.0 / ((height - 2 * kMargin) * 32.0);
     forItems(image->pel, image->deformWork.height, [&](int32_t y) {
@@ -141,7 +141,7 @@ Status measureDeformMap(QPanorama4Image* image, const Image* panorama, const Ima
     });
     Image* work = &image->deformWork;
     status = QPanorama4ImageFunc_blur_uint88(image->proc->executor, image->heap, work, work, kSigma);
-    timer.print();
+    timer.print(5321);
     return status;
 }
 

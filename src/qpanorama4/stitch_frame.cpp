@@ -104,7 +104,7 @@ Status drawViews(QPanorama4Image* image, const Image* work, const FaceMapping* t
     const Mvec8Real bandToWork = viewToWork * translation(band[kLeft], band[kTop]);
     status = QPanorama4ImageFunc_render(image->pel, image->heap, &frameBand, work, &bandToWork) |
              QP4_max1(image->pel, &frameBand, &frameBand);
-    timer.print();
+    timer.print(2133);
 
     FaceMapping toFaces[kMaxFaces];
     for (int32_t i = 0; i < image->faceCount; ++i) {
@@ -113,7 +113,7 @@ Status drawViews(QPanorama4Image* image, const Image* work, const FaceMapping* t
         toFaces[i] = {workToFace * bandToWork, toFrame[i].isVisible && isRegular};
     }
     status |= drawFaces(image, &panoramaBand, toFaces);
-    timer.print();
+    timer.print(2159);
     return status;
 }
 
@@ -168,13 +168,13 @@ Status QPanorama4Image_render(QPanorama4Image* image, Image* blendMap, Image* wo
         if (!hasCorrections) splitInHalves(image, blendMap);
     }
     if (!hasCorrections) destruct_Image(&image->colorView);
-    timer.print();
+    timer.print(5998);
 
     const Image* colors = image->useLuminanceCorrection && hasCorrections ? &image->colorView : nullptr;
     const Image* shifts = image->useDeformMap && hasCorrections ? &image->deformView : nullptr;
     const Status status = blendIntoFaces(image, {work, blendMap, colors, shifts}, toFrame);
     if (status == kOk) image->firstFrame = 0;
-    timer.print();
+    timer.print(6026);
     return status;
 }
 

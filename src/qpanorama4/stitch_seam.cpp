@@ -160,14 +160,14 @@ Status searchSeam(QPanorama4Image* image, int32_t* seam, Columns columns) {
         lowest = extendPaths(cells, cellsOf(y - 1), rowOf(cost, costRow), rowOf(cost, costRow + 1), columns,
                              lowest, penalty);
     }
-    timer.print();
+    timer.print(2756);
 
     seam[height - 1] = seam[height - 2] = middle;
     for (int32_t y = height - 3; y > 0; --y) {
         seam[y] = seam[y + 1] + kSteps[cellsOf(y + 1)[seam[y + 1]] & kStepBits];
     }
     seam[0] = seam[1];
-    timer.print();
+    timer.print(2802);
     return kOk;
 }
 

@@ -1,5 +1,5 @@
-// Decodes whatever libFuzzer thinks of, through the public interface. The last bytes of the input, behind the end of
-// the picture, choose how.
+// Decodes whatever libFuzzer thinks of, through the public interface. The last bytes of the input, behind the
+// end of the picture, choose how.
 //
 //   build/fuzz/tests/fuzz/decode_fuzz -max_total_time=60 build/fuzz/corpus tests/data
 #include <algorithm>
@@ -12,7 +12,8 @@
 namespace {
 
 constexpr int32_t kWorkSize = 24 << 20;
-constexpr int32_t kMaxSide = 80;
+constexpr int32_t kMaxSide = 80;           // of the output
+constexpr int64_t kMaxPixels = 4'000'000;  // of the picture
 
 constexpr const char* kFormats[] = {"RGB565",        "RGB888",        "ARGB8888",          "YUV422_YUYV",
                                     "YUV422_PLANAR", "YUV420_PLANAR", "YUV420_SEMIPLANAR", "YUV444_YUV"};
@@ -65,7 +66,11 @@ extern "C" int LLVMFuzzerTestOneInput(const uint8_t* bytes, size_t size) {
     kavori_JpegRovel_setDecodeParam(&codec, &param);
     kavori_JpegRovel_setTargetRect(&codec, choices.next(3) == 0 ? &rect : nullptr);
     kavori_JpegRovel_setInputData(&codec, bytes, static_cast<int32_t>(size));
-    if (kavori_JpegRovel_start(&codec) == 0) {
+    int32_t width = 0, height = 0;
+    const bool started = kavori_JpegRovel_start(&codec) == 0;
+    kavori_JpegRovel_getImageSize(&codec, &width, &height);
+    // A few bytes can announce a picture that takes seconds.
+    if (started && int64_t{width} * height <= kMaxPixels) {
         kavori_JpegRovel_setOutputImage(&codec, &output.data);
         kavori_JpegRovel_process(&codec);
     }

@@ -17,6 +17,7 @@ struct SweepCase {
     Sensors sensors = Sensors::none;
     const char* inputFormat = "YUV420_SEMIPLANAR";
     int32_t rotation = 0;  // of the output; the camera is tilted the other way
+    double distortion = 0.0;  // motion is measured on the full frames then
     int32_t frames = 14;
     int32_t workers = 0;  // 0: as many as the instance takes
 };
@@ -75,6 +76,9 @@ struct Result {
 Result sweep(const SweepCase& test, const Settings& settings) {
     Result result = {};
     Panorama panorama(settings);
+    panorama.camera.distortion = test.distortion;
+    kavori_Zelvan3_setMotionDetectionMode(panorama, test.distortion != 0.0);
+    EXPECT_EQ(kOk, kavori_Zelvan3_setDistortionCorrectionParam(panorama, test.distortion, 0.0, 0.0, 0.0));
     EXPECT_EQ(kOk, kavori_Zelvan3_setSensorMode(panorama, test.sensorMode));
     EXPECT_EQ(kOk, kavori_Zelvan3_start(panorama));
     if (test.workers > 0) restartWorkers(panorama.context(), test.workers);
@@ -200,6 +204,7 @@ const SweepCase kSweepCases[] = {
     {"GyroscopeHint", KAVORI_SWEEP_LEFT, KAVORI_SWEEP_ANY, KAVORI_SENSOR_HINT, Sensors::gyroscope},
     {"GyroscopeOnly", KAVORI_SWEEP_UP, KAVORI_SWEEP_ANY, KAVORI_SENSOR_ONLY, Sensors::gyroscope},
     {"RotationVectorOnly", KAVORI_SWEEP_RIGHT, KAVORI_SWEEP_ANY, KAVORI_SENSOR_ONLY, Sensors::rotationVector},
+    {.name = "LensDistortion", .direction = KAVORI_SWEEP_RIGHT, .distortion = -0.08},
     {.name = "RightTurnedBy90", .direction = KAVORI_SWEEP_RIGHT, .rotation = 90},
     {.name = "UpTurnedBy90", .direction = KAVORI_SWEEP_UP, .rotation = 90, .frames = 10},
     {.name = "LeftTurnedBy180", .direction = KAVORI_SWEEP_LEFT, .rotation = 180},
@@ -232,6 +237,64 @@ TEST(Zelvan3Sweep, DoesNotDependOnTheWorkers) {
         test.workers = workers;
         EXPECT_EQ(hash, sweep(test, {}).hash) << workers << " workers";
     }
+}
+
+TEST(Zelvan3Sweep, StopsWhenTheCameraTurnsAcross) {
+    Panorama panorama({.direction = KAVORI_SWEEP_VERTICAL});
+    ASSERT_EQ(kOk, kavori_Zelvan3_start(panorama));
+    int32_t stop = -1;
+    EXPECT_EQ(kOk, panorama.attach({}, &stop));
+    EXPECT_EQ(0, stop);
+    EXPECT_EQ(kOk, panorama.attach({.yaw = 5.0}, &stop));
+    EXPECT_EQ(1, stop);
+    stop = -1;
+    EXPECT_EQ(kInvalidState, panorama.attach({.yaw = 10.0}, &stop));
+    EXPECT_EQ(-1, stop);
+    EXPECT_EQ(2, panorama.context().attachCount);
+}
+
+TEST(Zelvan3Sweep, LeavesOutFramesThatShowNothingNew) {
+    Panorama panorama;
+    ASSERT_EQ(kOk, kavori_Zelvan3_start(panorama));
+    panorama.provideCanvas();
+    struct {
+        double yaw;
+        int32_t isStitched;
+    } const frames[] = {{0.0, 1}, {5.0, 1}, {5.5, 0}, {10.0, 1}, {7.5, 0}, {14.0, 1}};
+    for (const auto& frame : frames) {
+        int32_t stop;
+        ASSERT_EQ(kOk, panorama.attach({.yaw = frame.yaw}, &stop));
+        EXPECT_EQ(frame.isStitched, panorama.context().qpanorama.stitched) << frame.yaw;
+    }
+}
+
+TEST(Zelvan3Sweep, ShowsThePanoramaInThePreview) {
+    constexpr int32_t kShrink = 4;
+    Panorama panorama;
+    ASSERT_EQ(kOk, kavori_Zelvan3_start(panorama));
+    panorama.provideCanvas();
+    const int32_t width = panorama.canvas->width / kShrink, height = panorama.canvas->height / kShrink;
+    std::vector<uint8_t> preview(width * height * 4, 0xFF);
+    const ImageData record = {width, height, {preview.data()}};
+    ASSERT_EQ(kOk, kavori_Zelvan3_setPreviewImage(panorama, &record));
+    int32_t outcome;
+    for (int32_t i = 0; i < 8; ++i) {
+        ASSERT_EQ(kOk, panorama.attach({.yaw = 5.0 * i}, &outcome));
+        ASSERT_EQ(kOk, kavori_Zelvan3_updatePreviewImage(panorama));
+    }
+    ASSERT_EQ(kOk, kavori_Zelvan3_end(panorama, KAVORI_END_OPEN, &outcome));
+    double difference = 0.0;
+    int32_t count = 0;
+    for (int32_t y = height / 4; y < height * 3 / 4; ++y) {
+        for (int32_t x = 20; x < 140; ++x, ++count) {
+            const uint8_t* rgba = &preview[(y * width + x) * 4];
+            ASSERT_EQ(255, rgba[3]);
+            const double luma = 0.299 * rgba[0] + 0.587 * rgba[1] + 0.114 * rgba[2];
+            difference += std::fabs(luma - panorama.canvas->luma(x * kShrink, y * kShrink));
+        }
+    }
+    EXPECT_LT(difference / count, 12.0);
+    EXPECT_EQ(0, preview[(height / 2 * width + width - 4) * 4 + 3]);  // not reached
 }
 
 }  // namespace

@@ -12,8 +12,7 @@ namespace {
 constexpr int32_t kSize = 40;
 
 GreyImage scene(double dx, double dy) {
-    return GreyImage(kSize, kSize,
-                     [=](int32_t x, int32_t y) { return texture((x - dx) / 5, (y - dy) / 5, 0.5); });
+    return movedTexture(kSize, dx, dy);
 }
 
 class BlockTracker : public testing::TestWithParam<int32_t> {

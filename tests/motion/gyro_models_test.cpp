@@ -26,6 +26,7 @@ TEST(GyroModels, SizeThePyramid) {
     EXPECT_EQ(SoftGyroUtil_calcShrinkRatio(&ratio, -1, 640, 480), kInvalidArgument);
     EXPECT_EQ(ratio, 1);
     EXPECT_EQ(SoftGyroUtil_calcResoNum(&ratio, 0, 640, 480), kInvalidArgument);
+    EXPECT_EQ(SoftGyroUtil_calcResoNum(&ratio, 1, -4, -3), kInvalidArgument);
 }
 
 TEST(GyroModels, ChangeBetweenFullAndWorkingPixels) {

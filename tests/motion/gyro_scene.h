@@ -52,6 +52,12 @@ inline double texture(double x, double y, double z) {
     return sum;
 }
 
+// A square of smooth texture, moved by (dx, dy).
+inline GreyImage movedTexture(int32_t size, double dx, double dy) {
+    return GreyImage(size, size,
+                     [=](int32_t x, int32_t y) { return texture((x - dx) / 5, (y - dy) / 5, 0.5); });
+}
+
 // The grey level at a pixel of a turned camera; toRest carries the pixel to the camera at rest.
 inline double see(const Camera& camera, const Mvec8Real& toRest, double x, double y) {
     double px, py;

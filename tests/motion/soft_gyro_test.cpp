@@ -323,6 +323,7 @@ TEST_F(GyroDump, IsRefusedWhenDamaged) {
         {"unknown tracker", 8, 1000},
         {"negative position", 12, 0x00108000},
         {"position outside", 12, 0x00107000},
+        {"strength beyond the largest", 12 + 4, 256},
         {"no gradient", 12 + 16, 0},
     };
     ASSERT_EQ(SoftGyro_loadFeatData(&loader, saved.data()), kOk);

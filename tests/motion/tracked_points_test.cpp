@@ -13,8 +13,7 @@ constexpr int32_t kSize = 48;
 constexpr int32_t kRadii[] = {3, 3};
 
 GreyImage scene(double dx, double dy) {
-    return GreyImage(kSize, kSize,
-                     [=](int32_t x, int32_t y) { return texture((x - dx) / 5, (y - dy) / 5, 0.5); });
+    return movedTexture(kSize, dx, dy);
 }
 
 Mvec8Real shiftBy(double dx, double dy) {

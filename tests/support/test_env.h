@@ -11,8 +11,12 @@
 #include <memory>
 
 #include "core/env.h"
+#include "core/step_timer.h"
 
 namespace KAV_ENGINE {
+
+// Timing lines would bury what the tests report.
+inline const bool kWithoutTimingLines = StepTimer::isQuiet = true;
 
 class TestEnv {
   public:

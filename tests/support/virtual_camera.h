@@ -144,6 +144,7 @@ class VirtualCamera {
 
     int32_t width, height;
     double aovx;
+    double distortion = 0.0;  // k1 of the lens
 
   private:
     static constexpr double kHalfTurn = 3.14159265358979323846;
@@ -151,7 +152,10 @@ class VirtualCamera {
     static double degrees(double radians) { return radians * 180.0 / kHalfTurn; }
 
     Pose directionOf(int32_t column, int32_t row, const Pose& pose) const {
-        return direction(column - width / 2, height / 2 - row, focal_, pose);
+        const double x = column - width / 2, up = height / 2 - row;
+        const double radius = std::hypot(x, up) / std::hypot(width / 2, height / 2);
+        const double spread = 1.0 + distortion * radius * radius;
+        return direction(x * spread, up * spread, focal_, pose);
     }
 
     double focal_;

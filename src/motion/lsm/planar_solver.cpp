@@ -408,87 +408,22 @@ void fillBuffers(PlanarSolver* s) {
     }
 }
 
-KAV_SOLVER_OPERATIONS(KAV_DEFINE_OPERATION, MILsm3R)
-KAV_SOLVER_OPERATIONS(KAV_DEFINE_OPERATION, MILsm4)
-KAV_SOLVER_OPERATIONS(KAV_DEFINE_OPERATION, MILsm8)
-KAV_SOLVER_OPERATIONS(KAV_DEFINE_OPERATION, MILsm8St)
+KAV_DEFINE_SOLVER(MILsm3R, construct(s, heap, &kRigidModel))
+KAV_DEFINE_SOLVER(MILsm4, construct(s, heap, &kSimilarityModel))
+KAV_DEFINE_SOLVER(MILsm8, construct(s, heap, &kHomographyModel))
+KAV_DEFINE_SOLVER(MILsm8St, construct(s, heap, &kRestrainedModel))
 
-Status construct_MILsm3R(MILsm3R* s, Heap2* heap) {
-    return construct(s, heap, &kRigidModel);
-}
-Status construct_MILsm4(MILsm4* s, Heap2* heap) {
-    return construct(s, heap, &kSimilarityModel);
-}
-Status construct_MILsm8(MILsm8* s, Heap2* heap) {
-    return construct(s, heap, &kHomographyModel);
-}
-Status construct_MILsm8St(MILsm8St* s, Heap2* heap) {
-    return construct(s, heap, &kRestrainedModel);
-}
-
-Status destruct_MILsm3R(MILsm3R* s) {
-    return releaseBuffers(s);
-}
-Status destruct_MILsm4(MILsm4* s) {
-    return releaseBuffers(s);
-}
-Status destruct_MILsm8(MILsm8* s) {
-    return releaseBuffers(s);
-}
-Status destruct_MILsm8St(MILsm8St* s) {
-    return releaseBuffers(s);
-}
-
-Status MILsm3R_outputMvec(MILsm3R* s, int32_t* out, int32_t k) {
-    return outputRows(s, out, k);
-}
-Status MILsm4_outputMvec(MILsm4* s, int32_t* out, int32_t k) {
-    return outputRows(s, out, k);
-}
-
-Status MILsm3R_outputMvec8(MILsm3R* s, Mvec8F32* out, int32_t k) {
-    return outputFixed(s, out, k);
-}
-Status MILsm4_outputMvec8(MILsm4* s, Mvec8F32* out, int32_t k) {
-    return outputFixed(s, out, k);
-}
-Status MILsm8_outputMvec(MILsm8* s, Mvec8F32* out, int32_t k) {
-    return outputFixed(s, out, k);
-}
-Status MILsm8St_outputMvec(MILsm8St* s, Mvec8F32* out, int32_t k) {
-    return outputFixed(s, out, k);
-}
-
-Status MILsm3R_outputMvec8Real(MILsm3R* s, Mvec8Real* out, int32_t k) {
-    return outputReal(s, out, k);
-}
-Status MILsm4_outputMvec8Real(MILsm4* s, Mvec8Real* out, int32_t k) {
-    return outputReal(s, out, k);
-}
-Status MILsm8_outputMvecReal(MILsm8* s, Mvec8Real* out, int32_t k) {
-    return outputReal(s, out, k);
-}
-Status MILsm8St_outputMvecReal(MILsm8St* s, Mvec8Real* out, int32_t k) {
-    return outputReal(s, out, k);
-}
+KAV_SIMILARITY_MOTIONS(KAV_DEFINE_OPERATION, MILsm3R)
+KAV_SIMILARITY_MOTIONS(KAV_DEFINE_OPERATION, MILsm4)
+KAV_HOMOGRAPHY_MOTIONS(KAV_DEFINE_OPERATION, MILsm8)
+KAV_HOMOGRAPHY_MOTIONS(KAV_DEFINE_OPERATION, MILsm8St)
 
 Status MILsm3R_setInitialMvec(MILsm3R*, const Mvec8F32*, int32_t) {
     return kOk;
 }
+
 Status MILsm3R_setInitialMvecReal(MILsm3R*, const Mvec8Real*, int32_t) {
     return kOk;
-}
-Status MILsm8_setInitialMvec(MILsm8* s, const Mvec8F32* m, int32_t k) {
-    return setInitial(s, m, k);
-}
-Status MILsm8_setInitialMvecReal(MILsm8* s, const Mvec8Real* m, int32_t k) {
-    return setInitial(s, m->m, k);
-}
-Status MILsm8St_setInitialMvec(MILsm8St* s, const Mvec8F32* m, int32_t k) {
-    return setInitial(s, m, k);
-}
-Status MILsm8St_setInitialMvecReal(MILsm8St* s, const Mvec8Real* m, int32_t k) {
-    return setInitial(s, m->m, k);
 }
 
 Status MILsm8St_setRestraint(MILsm8St* s, const double* scales, int32_t k) {

@@ -30,44 +30,34 @@ using MILsm4 = PlanarSolver;
 using MILsm8 = PlanarSolver;
 using MILsm8St = PlanarSolver;
 
-Status construct_MILsm3R(MILsm3R* s, Heap2* heap) KAV_SYMBOL(construct_MILsm3R);
-Status destruct_MILsm3R(MILsm3R* s) KAV_SYMBOL(destruct_MILsm3R);
-KAV_SOLVER_OPERATIONS(KAV_DECLARE_OPERATION, MILsm3R)
-// The first two rows of the matrix, in Q15.
-Status MILsm3R_outputMvec(MILsm3R* s, int32_t* out, int32_t k) KAV_SYMBOL(MILsm3R_outputMvec);
-Status MILsm3R_outputMvec8(MILsm3R* s, Mvec8F32* out, int32_t k) KAV_SYMBOL(MILsm3R_outputMvec8);
-Status MILsm3R_outputMvec8Real(MILsm3R* s, Mvec8Real* out, int32_t k) KAV_SYMBOL(MILsm3R_outputMvec8Real);
+// The motions of the rigid and the similarity solver. outputMvec gives the upper two rows alone, in Q15.
+#define KAV_SIMILARITY_MOTIONS(OPERATION, Solver)                                                   \
+    OPERATION(Solver, outputMvec, (Solver * s, int32_t * out, int32_t k), outputRows(s, out, k))    \
+    OPERATION(Solver, outputMvec8, (Solver * s, Mvec8F32 * out, int32_t k), outputFixed(s, out, k)) \
+    OPERATION(Solver, outputMvec8Real, (Solver * s, Mvec8Real * out, int32_t k), outputReal(s, out, k))
+// Those of the homography solvers. The last entry of an initial motion is taken as 1, and MILsm8St holds the
+// image near it.
+#define KAV_HOMOGRAPHY_MOTIONS(OPERATION, Solver)                                                      \
+    OPERATION(Solver, outputMvec, (Solver * s, Mvec8F32 * out, int32_t k), outputFixed(s, out, k))     \
+    OPERATION(Solver, outputMvecReal, (Solver * s, Mvec8Real * out, int32_t k), outputReal(s, out, k)) \
+    OPERATION(Solver, setInitialMvec, (Solver * s, const Mvec8F32* m, int32_t k), setInitial(s, m, k)) \
+    OPERATION(Solver, setInitialMvecReal, (Solver * s, const Mvec8Real* m, int32_t k), setInitial(s, m->m, k))
+
+KAV_DECLARE_SOLVER(MILsm3R)
+KAV_SIMILARITY_MOTIONS(KAV_DECLARE_OPERATION, MILsm3R)
 // Accepted and not used: a rigid fit always starts from the identity.
 Status MILsm3R_setInitialMvec(MILsm3R* s, const Mvec8F32* m, int32_t k) KAV_SYMBOL(MILsm3R_setInitialMvec);
 Status MILsm3R_setInitialMvecReal(MILsm3R* s, const Mvec8Real* m, int32_t k)
     KAV_SYMBOL(MILsm3R_setInitialMvecReal);
 
-Status construct_MILsm4(MILsm4* s, Heap2* heap) KAV_SYMBOL(construct_MILsm4);
-Status destruct_MILsm4(MILsm4* s) KAV_SYMBOL(destruct_MILsm4);
-KAV_SOLVER_OPERATIONS(KAV_DECLARE_OPERATION, MILsm4)
-Status MILsm4_outputMvec(MILsm4* s, int32_t* out, int32_t k) KAV_SYMBOL(MILsm4_outputMvec);
-Status MILsm4_outputMvec8(MILsm4* s, Mvec8F32* out, int32_t k) KAV_SYMBOL(MILsm4_outputMvec8);
-Status MILsm4_outputMvec8Real(MILsm4* s, Mvec8Real* out, int32_t k) KAV_SYMBOL(MILsm4_outputMvec8Real);
+KAV_DECLARE_SOLVER(MILsm4)
+KAV_SIMILARITY_MOTIONS(KAV_DECLARE_OPERATION, MILsm4)
 
-Status construct_MILsm8(MILsm8* s, Heap2* heap) KAV_SYMBOL(construct_MILsm8);
-Status destruct_MILsm8(MILsm8* s) KAV_SYMBOL(destruct_MILsm8);
-KAV_SOLVER_OPERATIONS(KAV_DECLARE_OPERATION, MILsm8)
-Status MILsm8_outputMvec(MILsm8* s, Mvec8F32* out, int32_t k) KAV_SYMBOL(MILsm8_outputMvec);
-Status MILsm8_outputMvecReal(MILsm8* s, Mvec8Real* out, int32_t k) KAV_SYMBOL(MILsm8_outputMvecReal);
-// The last entry of `m` is taken as 1.
-Status MILsm8_setInitialMvec(MILsm8* s, const Mvec8F32* m, int32_t k) KAV_SYMBOL(MILsm8_setInitialMvec);
-Status MILsm8_setInitialMvecReal(MILsm8* s, const Mvec8Real* m, int32_t k)
-    KAV_SYMBOL(MILsm8_setInitialMvecReal);
+KAV_DECLARE_SOLVER(MILsm8)
+KAV_HOMOGRAPHY_MOTIONS(KAV_DECLARE_OPERATION, MILsm8)
 
-Status construct_MILsm8St(MILsm8St* s, Heap2* heap) KAV_SYMBOL(construct_MILsm8St);
-Status destruct_MILsm8St(MILsm8St* s) KAV_SYMBOL(destruct_MILsm8St);
-KAV_SOLVER_OPERATIONS(KAV_DECLARE_OPERATION, MILsm8St)
-Status MILsm8St_outputMvec(MILsm8St* s, Mvec8F32* out, int32_t k) KAV_SYMBOL(MILsm8St_outputMvec);
-Status MILsm8St_outputMvecReal(MILsm8St* s, Mvec8Real* out, int32_t k) KAV_SYMBOL(MILsm8St_outputMvecReal);
-// Also become the motion near which image k is held.
-Status MILsm8St_setInitialMvec(MILsm8St* s, const Mvec8F32* m, int32_t k) KAV_SYMBOL(MILsm8St_setInitialMvec);
-Status MILsm8St_setInitialMvecReal(MILsm8St* s, const Mvec8Real* m, int32_t k)
-    KAV_SYMBOL(MILsm8St_setInitialMvecReal);
+KAV_DECLARE_SOLVER(MILsm8St)
+KAV_HOMOGRAPHY_MOTIONS(KAV_DECLARE_OPERATION, MILsm8St)
 // Eight scales, one for each parameter: the larger, the freer. None may be 0.
 Status MILsm8St_setRestraint(MILsm8St* s, const double* scales, int32_t k) KAV_SYMBOL(MILsm8St_setRestraint);
 

@@ -183,11 +183,21 @@ Status solve(MILsm8RFixedPoint* s) {
     return solve(s, kFixed);
 }
 
-void construct(MILsm8R* s, Heap2* heap) {
+Status construct(MILsm8R* s, Heap2* heap) {
+    *s = {};
     s->failureCode = kNeverSolved;
     s->camera = {250.0, 160.0, 160.0};
     s->tolerance = 1e-12;
     s->heap = heap;
+    return kOk;
+}
+
+Status construct(MILsm8RFixedPoint* s, Heap2* heap) {
+    if (!s || !heap) return kInvalidArgument;
+    *s = {};
+    construct(static_cast<MILsm8R*>(s), heap);
+    s->fixedSums = 1;
+    return kOk;
 }
 
 Status clear(MILsm8R* s) {
@@ -336,18 +346,8 @@ void fillBuffers(MILsm8R* s) {
     for (const SolverBuffer& buffer : buffersOf(s, s->imageNum)) std::fill_n(*buffer.data, buffer.count, 0.0);
 }
 
-KAV_SOLVER_OPERATIONS(KAV_DEFINE_OPERATION, MILsm8R)
-KAV_SOLVER_OPERATIONS(KAV_DEFINE_OPERATION, MILsm8RFixedPoint)
-
-Status construct_MILsm8R(MILsm8R* s, Heap2* heap) {
-    *s = {};
-    construct(s, heap);
-    return kOk;
-}
-
-Status destruct_MILsm8R(MILsm8R* s) {
-    return releaseBuffers(s);
-}
+KAV_DEFINE_SOLVER(MILsm8R, construct(s, heap))
+KAV_DEFINE_SOLVER(MILsm8RFixedPoint, construct(s, heap))
 
 Status MILsm8R_addRealOnSphere(MILsm8R* s, int32_t i, double xi, double yi, double zi, int32_t j, double xj,
                                double yj, double zj, double weight) {
@@ -406,18 +406,6 @@ Status MILsm8R_calcRotMat(MILsm8R* s, Mvec8Real* rotation, const Mvec8Real* h) {
     if (!s || !rotation || !h) return kInvalidArgument;
     rotationOfHomography(rotation->m, h->m, s->camera);
     return kOk;
-}
-
-Status construct_MILsm8RFixedPoint(MILsm8RFixedPoint* s, Heap2* heap) {
-    if (!s || !heap) return kInvalidArgument;
-    *s = {};
-    construct(s, heap);
-    s->fixedSums = 1;
-    return kOk;
-}
-
-Status destruct_MILsm8RFixedPoint(MILsm8RFixedPoint* s) {
-    return releaseBuffers(s);
 }
 
 Status MILsm8RFixedPoint_accumDiagF32(MILsm8RFixedPoint* s, int32_t* sums, int32_t x, int32_t y,

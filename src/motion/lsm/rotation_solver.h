@@ -28,9 +28,7 @@ struct MILsm8R {
 SolverBuffers buffersOf(MILsm8R* s, int32_t imageNum);
 void fillBuffers(MILsm8R* s);
 
-Status construct_MILsm8R(MILsm8R* s, Heap2* heap) KAV_SYMBOL(construct_MILsm8R);
-Status destruct_MILsm8R(MILsm8R* s) KAV_SYMBOL(destruct_MILsm8R);
-KAV_SOLVER_OPERATIONS(KAV_DECLARE_OPERATION, MILsm8R)
+KAV_DECLARE_SOLVER(MILsm8R)
 // A correspondence of two viewing rays of any length.
 Status MILsm8R_addRealOnSphere(MILsm8R* s, int32_t i, double xi, double yi, double zi, int32_t j, double xj,
                                double yj, double zj, double weight) KAV_SYMBOL(MILsm8R_addRealOnSphere);
@@ -54,9 +52,7 @@ struct MILsm8RFixedPoint : MILsm8R {
     int32_t focalQ5, cxQ5, cyQ5;
 };
 
-Status construct_MILsm8RFixedPoint(MILsm8RFixedPoint* s, Heap2* heap) KAV_SYMBOL(construct_MILsm8RFixedPoint);
-Status destruct_MILsm8RFixedPoint(MILsm8RFixedPoint* s) KAV_SYMBOL(destruct_MILsm8RFixedPoint);
-KAV_SOLVER_OPERATIONS(KAV_DECLARE_OPERATION, MILsm8RFixedPoint)
+KAV_DECLARE_SOLVER(MILsm8RFixedPoint)
 // Adds the six sums of one point's ray.
 Status MILsm8RFixedPoint_accumDiagF32(MILsm8RFixedPoint* s, int32_t* sums, int32_t x, int32_t y,
                                       int32_t weight) KAV_SYMBOL(MILsm8RFixedPoint_accumDiagF32);

@@ -36,6 +36,20 @@
         return result;                                         \
     }
 
+// The life of a solver, and the operations above.
+#define KAV_DECLARE_SOLVER(Solver)                                                    \
+    Status construct_##Solver(Solver* s, Heap2* heap) KAV_SYMBOL(construct_##Solver); \
+    Status destruct_##Solver(Solver* s) KAV_SYMBOL(destruct_##Solver);                \
+    KAV_SOLVER_OPERATIONS(KAV_DECLARE_OPERATION, Solver)
+#define KAV_DEFINE_SOLVER(Solver, constructed)          \
+    Status construct_##Solver(Solver* s, Heap2* heap) { \
+        return constructed;                             \
+    }                                                   \
+    Status destruct_##Solver(Solver* s) {               \
+        return releaseBuffers(s);                       \
+    }                                                   \
+    KAV_SOLVER_OPERATIONS(KAV_DEFINE_OPERATION, Solver)
+
 namespace KAV_ENGINE {
 
 constexpr double fromQ15(int32_t value) {

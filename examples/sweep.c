@@ -1,0 +1,296 @@
+/* Makes a panorama: the frames of a turning camera go in, panorama.jpg comes out.
+
+       sweep                                     a camera turns in a painted town
+       sweep <angle of view> <frame>.jpg...      the frames of your own pan, in order
+
+   The angle of view is what the camera sees along the longer side of a frame, in degrees. */
+#include <math.h>
+#include <string.h>
+#include <time.h>
+
+#include "codec.h"
+#include "kavori/zelvan3.h"
+#include "scene.h"
+
+#define FORMAT "YUV420_SEMIPLANAR"
+
+/* Where the frames come from, and what is known about them. */
+typedef struct Pan {
+    const Scene* scene; /* NULL for photos */
+    char** photos;
+    int count;
+    int32_t width, height;
+    int32_t rotation; /* degrees from the frames to the upright picture */
+    double aov;       /* along the longer side */
+    double room;      /* degrees that the canvas has to hold: a full turn shows its first frame twice */
+    char firstDate[20], lastDate[20]; /* as in EXIF data */
+} Pan;
+
+static double seconds(void) {
+    struct timespec now;
+    timespec_get(&now, TIME_UTC);
+    return now.tv_sec + now.tv_nsec * 1e-9;
+}
+
+static kavori_ImageData newImage(int32_t width, int32_t height) {
+    const size_t pixels = (size_t)width * height;
+    unsigned char* luma = malloc(pixels * 3 / 2);
+    if (!luma) {
+        fprintf(stderr, "No memory for a picture of %dx%d pixels.\n", width, height);
+        exit(1);
+    }
+    return (kavori_ImageData){width, height, {luma, luma + pixels}};
+}
+
+/* ------------------------------------------------------------------------------------------- the frames */
+
+static Pan panTheScene(void) {
+    Pan pan = {.scene = Scene_paint(), .count = 73, .width = 1280, .height = 720, .aov = 60, .room = 240};
+    const time_t now = time(NULL);
+    strftime(pan.firstDate, sizeof pan.firstDate, "%Y:%m:%d %H:%M:%S", localtime(&now));
+    strcpy(pan.lastDate, pan.firstDate);
+    return pan;
+}
+
+/* A hand turns the camera: 2.5 degrees from frame to frame, more or less, and never quite level. */
+static void photographScene(const Scene* scene, int index, double aov, const kavori_ImageData* frame) {
+    const View view = {.yaw = 30 + 2.5 * index + 0.4 * sin(index * 0.9),
+                       .pitch = 0.5 * sin(index * 0.23),
+                       .roll = 0.4 * sin(index * 0.31),
+                       .exposure = 1};
+    Scene_photograph(scene, &view, aov, frame);
+}
+
+/* Opens a JPEG file and reads its header; closeCodec ends it. */
+static void* openPhoto(kavori_JpegRovel* codec, const char* path, int32_t width, int32_t height) {
+    void* buffer = openCodec(codec, FORMAT, width, height, KAVORI_JPEG_DECODE_WITH_EXIF, NULL);
+    CHECK(kavori_JpegRovel_setInputFile(codec, path, (int32_t)strlen(path)));
+    if (kavori_JpegRovel_start(codec) != 0) {
+        fprintf(stderr, "%s: cannot be opened as a JPEG file.\n", path);
+        exit(1);
+    }
+    return buffer;
+}
+
+static void readDate(const char* path, char date[20]) {
+    kavori_JpegRovel codec;
+    void *buffer = openPhoto(&codec, path, 16, 16), *text;
+    int32_t count;
+    if (kavori_JpegRovel_getExifTagAscii(&codec, KAVORI_JPEG_IFD_EXIF, 36867, &text, &count) == 0)
+        snprintf(date, 20, "%.*s", (int)count, (const char*)text);
+    closeCodec(&codec, buffer);
+}
+
+static Pan panOfPhotos(double aov, char** photos, int count) {
+    Pan pan = {.photos = photos, .count = count, .aov = aov, .room = 360 + 1.4 * aov};
+    kavori_JpegRovel codec;
+    void *buffer = openPhoto(&codec, photos[0], 16, 16), *orientation;
+    int32_t values;
+    CHECK(kavori_JpegRovel_getImageSize(&codec, &pan.width, &pan.height));
+    pan.width &= ~1;
+    pan.height &= ~1;
+    if (kavori_JpegRovel_getExifTagUint16(&codec, KAVORI_JPEG_IFD_0, 274, &orientation, &values) == 0) {
+        static const int32_t kRotations[9] = {[3] = 180, [6] = 90, [8] = 270};
+        const uint16_t code = *(const uint16_t*)orientation;
+        pan.rotation = code < 9 ? kRotations[code] : 0;
+    }
+    closeCodec(&codec, buffer);
+    readDate(photos[0], pan.firstDate);
+    readDate(photos[count - 1], pan.lastDate);
+    return pan;
+}
+
+static void decodePhoto(const char* path, const kavori_ImageData* frame) {
+    kavori_JpegRovel codec;
+    void* buffer = openPhoto(&codec, path, frame->width, frame->height);
+    int32_t width, height;
+    CHECK(kavori_JpegRovel_getImageSize(&codec, &width, &height));
+    if ((width & ~1) != frame->width || (height & ~1) != frame->height) {
+        fprintf(stderr, "%s: %dx%d pixels, but the first frame has %dx%d. All must have the same size.\n",
+                path, width, height, frame->width, frame->height);
+        exit(1);
+    }
+    CHECK(kavori_JpegRovel_setOutputImage(&codec, frame));
+    if (kavori_JpegRovel_process(&codec) != 0) {
+        fprintf(stderr, "%s: the file is damaged.\n", path);
+        exit(1);
+    }
+    closeCodec(&codec, buffer);
+}
+
+static void takeFrame(const Pan* pan, int index, const kavori_ImageData* frame) {
+    if (pan->scene)
+        photographScene(pan->scene, index, pan->aov, frame);
+    else
+        decodePhoto(pan->photos[index], frame);
+}
+
+/* ----------------------------------------------------------------------------------------- the panorama */
+
+/* The engine works inside one buffer. */
+static void* openPanorama(kavori_Zelvan3* panorama, const Pan* pan, int32_t direction) {
+    const double radian = 57.29577951308232, longer = fmax(pan->width, pan->height);
+    const double focal = longer / 2 / tan(pan->aov / 2 / radian);
+    const kavori_Zelvan3_InitParam param = {.inputFormat = FORMAT,
+                                            .outputFormat = FORMAT,
+                                            .previewFormat = "RGBA8888",
+                                            .direction = direction,
+                                            .inputWidth = pan->width,
+                                            .inputHeight = pan->height,
+                                            .aovx = 2 * atan(pan->width / 2.0 / focal) * radian,
+                                            .aovy = 2 * atan(pan->height / 2.0 / focal) * radian,
+                                            .outputRotation = pan->rotation,
+                                            .goalAngle = pan->room};
+    const int32_t size = kavori_Zelvan3_getBufferSize(&param);
+    void* buffer = size > 0 ? malloc(size) : NULL;
+    if (!buffer) {
+        fprintf(stderr, "Frames of %dx%d pixels are too large for a panorama.\n", pan->width, pan->height);
+        exit(1);
+    }
+    CHECK(kavori_Zelvan3_initialize(panorama, buffer, size, &param));
+    CHECK(kavori_Zelvan3_setMotionDetectionMode(panorama, 1)); /* measured on full frames, for fine seams */
+    CHECK(kavori_Zelvan3_start(panorama));
+    return buffer;
+}
+
+/* The canvas is laid out for one direction, so the first frames are looked at beforehand. */
+static int32_t findDirection(const Pan* pan, const kavori_ImageData* frame) {
+    kavori_Zelvan3 panorama;
+    void* buffer = openPanorama(&panorama, pan, KAVORI_SWEEP_ANY);
+    int32_t direction = KAVORI_SWEEP_ANY, stop = 0, outcome;
+    for (int i = 0; i < pan->count && direction < KAVORI_SWEEP_UP; ++i) {
+        takeFrame(pan, i, frame);
+        CHECK(kavori_Zelvan3_attach(&panorama, frame, &stop));
+        CHECK(kavori_Zelvan3_getCurrentDirection(&panorama, &direction));
+    }
+    CHECK(kavori_Zelvan3_end(&panorama, KAVORI_END_ABANDON, &outcome));
+    CHECK(kavori_Zelvan3_finalize(&panorama));
+    free(buffer);
+    if (direction < KAVORI_SWEEP_UP) {
+        fprintf(stderr, "The frames do not show a camera that turns to one side, up or down.\n");
+        exit(1);
+    }
+    return direction;
+}
+
+static void addFrames(kavori_Zelvan3* panorama, const Pan* pan, const kavori_ImageData* frame) {
+    double total = 0, longest = 0;
+    int32_t stop = 0;
+    int count = 0;
+    while (count < pan->count && !stop) {
+        takeFrame(pan, count, frame);
+        const double start = seconds();
+        CHECK(kavori_Zelvan3_attach(panorama, frame, &stop));
+        const double time = seconds() - start;
+        total += time;
+        longest = fmax(longest, time);
+        ++count;
+        if (count % 10 == 0) printf("  %d frames\n", count);
+    }
+    if (stop) printf("The camera turned off its way at frame %d: the panorama ends there.\n", count);
+    printf("%d frames of %dx%d pixels, %.1f ms for each, %.1f ms at most\n", count, pan->width, pan->height,
+           1000 * total / count, 1000 * longest);
+}
+
+/* Hands the codec the segment that tells viewers to show the picture as a panorama. */
+static int32_t supplyGalleryData(void* segment, void* buffer, int32_t* size, int32_t index) {
+    const unsigned char* bytes = segment;
+    (void)index;
+    *size = 2 + 256 * bytes[2] + bytes[3];
+    memcpy(buffer, bytes, *size);
+    return 0;
+}
+
+/* Saves a part of the canvas. */
+static void save(const char* path, const kavori_ImageData* canvas, const kavori_Zelvan3_Rect* rect,
+                 const char* date, unsigned char* galleryData) {
+    const int32_t width = rect->right - rect->left, height = rect->bottom - rect->top;
+    unsigned char *luma = canvas->planes[0], *chroma = canvas->planes[1];
+    const kavori_ImageDataEx picture = {width,
+                                        height,
+                                        {luma + (size_t)rect->top * canvas->width + rect->left,
+                                         chroma + (size_t)rect->top / 2 * canvas->width + rect->left},
+                                        {canvas->width, canvas->width}};
+
+    const kavori_JpegRovel_Callback callbacks = {.userContext = galleryData,
+                                                 .getAppSegmentData = supplyGalleryData};
+    kavori_JpegRovel codec;
+    void* buffer = openCodec(&codec, FORMAT, width, height, KAVORI_JPEG_ENCODE_WITH_EXIF, &callbacks);
+    const kavori_JpegRovel_EncodeParam param = {
+        .mcuWidth = 16, .mcuHeight = 16, .components = 3, .quality = 235};
+    const uint16_t upright = 1;
+    CHECK(kavori_JpegRovel_setEncodeParam(&codec, &param));
+    CHECK(kavori_JpegRovel_setExifTagUint16(&codec, KAVORI_JPEG_IFD_0, 274, &upright, 1));
+    if (*date)
+        CHECK(kavori_JpegRovel_setExifTagAscii(&codec, KAVORI_JPEG_IFD_EXIF, 36867, date,
+                                               (int32_t)strlen(date) + 1));
+    CHECK(kavori_JpegRovel_setAppSegment(&codec, 1));
+    CHECK(kavori_JpegRovel_setInputImageEx(&codec, &picture));
+    CHECK(kavori_JpegRovel_setOutputData(&codec, NULL, 0)); /* the codec keeps the result for us */
+    CHECK(kavori_JpegRovel_start(&codec));
+    CHECK(kavori_JpegRovel_process(&codec));
+    int32_t size;
+    CHECK(kavori_JpegRovel_getOutputSize(&codec, &size));
+    void* jpeg = malloc(size);
+    CHECK(kavori_JpegRovel_getOutputData(&codec, jpeg));
+    closeCodec(&codec, buffer);
+
+    FILE* file = fopen(path, "wb");
+    if (!file || fwrite(jpeg, 1, size, file) != (size_t)size || fclose(file) != 0) {
+        perror(path);
+        exit(1);
+    }
+    free(jpeg);
+    printf("%s: %dx%d pixels in %d KB\n", path, width, height, size / 1024);
+}
+
+static void makePanorama(const Pan* pan, const char* path) {
+    const kavori_ImageData frame = newImage(pan->width, pan->height);
+    const int32_t direction = pan->scene ? KAVORI_SWEEP_RIGHT : findDirection(pan, &frame);
+
+    kavori_Zelvan3 panorama;
+    void* buffer = openPanorama(&panorama, pan, direction);
+    int32_t width, height;
+    CHECK(kavori_Zelvan3_getRecommendedOutputSize(&panorama, &width, &height));
+    const kavori_ImageData canvas = newImage(width, height);
+    CHECK(kavori_Zelvan3_setOutputImage(&panorama, &canvas));
+    addFrames(&panorama, pan, &frame);
+
+    const double start = seconds();
+    int32_t outcome;
+    kavori_Zelvan3_Info360 info;
+    kavori_Zelvan3_Rect rect;
+    CHECK(kavori_Zelvan3_end(&panorama, KAVORI_END_CLOSE_LOOP, &outcome));
+    CHECK(kavori_Zelvan3_getInfo360(&panorama, &info));
+    CHECK(kavori_Zelvan3_getClippingRect(&panorama, &rect)); /* without the ragged edges */
+    printf("Finished in %.2f s", seconds() - start);
+    if (info.sweptAngle > 0) printf(": the camera turned by %.0f degrees", info.sweptAngle);
+    printf(outcome == 0 ? ", and the ends are joined\n" : "\n");
+
+    unsigned char galleryData[8192];
+    int32_t size = sizeof galleryData;
+    CHECK(kavori_Zelvan3_getGalleryData(&panorama, galleryData, &size, &rect, pan->firstDate, pan->lastDate,
+                                        NULL));
+    save(path, &canvas, &rect, pan->firstDate, galleryData);
+    CHECK(kavori_Zelvan3_finalize(&panorama));
+    free(buffer);
+    free(canvas.planes[0]);
+    free(frame.planes[0]);
+}
+
+int main(int argc, char** argv) {
+    const double aov = argc > 1 ? atof(argv[1]) : 0;
+    if (argc > 1 && (argc < 4 || !(aov >= 10 && aov <= 150))) {
+        fprintf(stderr,
+                "Usage: sweep                              pans over a painted town\n"
+                "       sweep <angle of view> <frame>.jpg...\n"
+                "The angle of view is the camera's along the longer side of a frame, 10 to 150 degrees;\n"
+                "the frames are those of one pan, two at least, in order.\n");
+        return 2;
+    }
+    setvbuf(stdout, NULL, _IOLBF, 0);
+    const Pan pan = argc > 1 ? panOfPhotos(aov, argv + 2, argc - 2) : panTheScene();
+    makePanorama(&pan, "panorama.jpg");
+    Scene_free((Scene*)pan.scene);
+    return 0;
+}
