@@ -110,6 +110,7 @@ class RowPairBlender {
         for (int32_t i = 0; i < 2; ++i)
             if (rows.luma[i])
                 mix(rows.luma[i], renderFrameLuma<testsBounds>(samples_, to_.width, frame_, path.luma(i)));
+        if (!rows.chroma) return;
         if (colours_.luma) renderOffsets(offsets_, to_.width, &colours_.chroma, chromaPath(colourPath));
         mix(rows.chroma,
             renderFrameChroma<testsBounds>(samples_, to_.width, frame_, chromaPath(path.luma(0))));
