@@ -43,7 +43,6 @@ int32_t insert(LinkedBlockingQueue* queue, void* item, int32_t millis) {
 
 void* remove(LinkedBlockingQueue* queue, int32_t millis) {
     if (!queue) return nullptr;
-    if (millis == kForever) linger([queue] { return atomicGet(&queue->count) > 0; });
     void* item;
     int32_t before;
     {
