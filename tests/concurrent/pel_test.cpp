@@ -103,6 +103,37 @@ TEST_P(PelTeamTest, KernelsMayRunKernels) {
     for (const auto& runsOfItem : runs) EXPECT_EQ(kInner, runsOfItem);
 }
 
+struct Step {
+    std::atomic<bool> ended;
+    const Step* awaited[2];
+};
+Status runStep(Step* step, PelWorkerContext*) {
+    for (const Step* awaited : step->awaited) {
+        if (awaited && !awaited->ended) return kBroken;
+    }
+    step->ended = true;
+    return kOk;
+}
+
+TEST_P(PelTeamTest, TasksStartAfterWhatTheyAwait) {
+    start(GetParam());
+    constexpr int32_t kSteps = 200;
+    Step steps[kSteps] = {};
+    PelEvent events[kSteps];
+    for (int32_t i = 0; i < kSteps; ++i) {
+        const PelEvent waitList[] = {i < 7 ? 0 : events[i - 3], i < 7 ? 0 : events[i - 7]};
+        if (i >= 7) steps[i].awaited[0] = &steps[i - 3], steps[i].awaited[1] = &steps[i - 7];
+        ASSERT_EQ(kOk,
+                  Pel_enqueueTask(pel, &asTask<runStep>, &steps[i], i >= 7 ? 2 : 0, waitList, &events[i]));
+    }
+    EXPECT_EQ(kOk, pelWait(pel, kSteps, events));
+    for (int32_t i = 0; i < kSteps; ++i) {
+        EXPECT_EQ(0u, infoOf(events[i])) << i;
+        EXPECT_EQ(kOk, Pel_releaseEvent(pel, events[i]));
+    }
+    EXPECT_EQ(kPelCommands, pel->freeCount);
+}
+
 TEST_P(PelTeamTest, WaitsUntilTheWorkHasEnded) {
     pel->params.waitTimeoutMillis = 5;
     start(GetParam());
