@@ -193,13 +193,15 @@ static void paintLamps(Scene* scene, double ground) {
 
 /* Full-range luma and chroma, as JPEG files have them. */
 static void toLumaAndChroma(Scene* scene) {
-    for (int i = 0; i < WIDTH * HEIGHT; ++i) {
-        float* c = scene->pixels[0][i].c;
-        const float luma = 0.299f * c[0] + 0.587f * c[1] + 0.114f * c[2];
-        const float blue = 0.564f * (c[2] - luma), red = 0.713f * (c[0] - luma);
-        c[0] = luma;
-        c[1] = blue;
-        c[2] = red;
+    for (int y = 0; y < HEIGHT; ++y) {
+        for (int x = 0; x < WIDTH; ++x) {
+            float* c = scene->pixels[y][x].c;
+            const float luma = 0.299f * c[0] + 0.587f * c[1] + 0.114f * c[2];
+            const float blue = 0.564f * (c[2] - luma), red = 0.713f * (c[0] - luma);
+            c[0] = luma;
+            c[1] = blue;
+            c[2] = red;
+        }
     }
 }
 

@@ -20,9 +20,9 @@ typedef struct Pan {
     char** photos;
     int count;
     int32_t width, height;
-    int32_t rotation;                 /* degrees from the frames to the upright picture */
-    double aov;                       /* along the longer side */
-    double room;                      /* degrees that the canvas has to hold */
+    int32_t rotation; /* degrees from the frames to the upright picture */
+    double aov;       /* along the longer side */
+    double room;      /* degrees that the canvas has to hold: a full turn shows its first frame twice */
     char firstDate[20], lastDate[20]; /* as in EXIF data */
 } Pan;
 
@@ -66,7 +66,7 @@ static void* openPhoto(kavori_JpegRovel* codec, const char* path, int32_t width,
     void* buffer = openCodec(codec, FORMAT, width, height, KAVORI_JPEG_DECODE_WITH_EXIF, NULL);
     CHECK(kavori_JpegRovel_setInputFile(codec, path, (int32_t)strlen(path)));
     if (kavori_JpegRovel_start(codec) != 0) {
-        fprintf(stderr, "%s: this is no JPEG file that can be opened.\n", path);
+        fprintf(stderr, "%s: cannot be opened as a JPEG file.\n", path);
         exit(1);
     }
     return buffer;
@@ -82,7 +82,7 @@ static void readDate(const char* path, char date[20]) {
 }
 
 static Pan panOfPhotos(double aov, char** photos, int count) {
-    Pan pan = {.photos = photos, .count = count, .aov = aov, .room = 360 + aov};
+    Pan pan = {.photos = photos, .count = count, .aov = aov, .room = 360 + 1.4 * aov};
     kavori_JpegRovel codec;
     void *buffer = openPhoto(&codec, photos[0], 16, 16), *orientation;
     int32_t values;

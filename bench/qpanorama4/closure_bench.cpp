@@ -5,6 +5,7 @@
 
 #include <chrono>
 #include <cmath>
+#include <cstdio>
 #include <cstring>
 #include <memory>
 #include <vector>
@@ -61,6 +62,7 @@ std::vector<uint8_t> drawCanvas() {
 
 template <class Work>
 void run(benchmark::State& state, const Work& work) {
+    if (!std::freopen("/dev/null", "w", stderr)) return;  // the times of the single steps
     const auto made = std::make_unique<Workshop>();
     Workshop& workshop = *made;
     const std::vector<uint8_t> original = drawCanvas();

@@ -73,7 +73,7 @@ typedef struct kavori_Zelvan3_InitParam {
     int32_t inputWidth, inputHeight;
     double aovx, aovy;      /* the camera's angles of view across a frame's width and height, in degrees */
     int32_t outputRotation; /* degrees from the frames to the upright picture: 0, 90, 180 or 270 */
-    double goalAngle;       /* degrees of sweep that the canvas has room for */
+    double goalAngle;       /* degrees that the canvas has room for; 360 and 1.4 times aovx to close a loop */
 } kavori_Zelvan3_InitParam;
 
 typedef struct kavori_Zelvan3_Rect {

@@ -181,8 +181,7 @@ void dampSpikes(const Image* dst, const Image* src, const Image* strengthMap, in
     const uint8_t* strengths = rowOf(strengthMap, y >> 3);
     // Groups of eight start at column 4 and take the strength of their own number, rounded.
     const int32_t grouped = width > 16 ? 12 + ((width - 17) & ~7) : 0;
-    const auto strengthAt = [&](int32_t x) {
-        const bool isGrouped = x >= 4 && x < grouped;
+    const auto strengthAt = [&](int32_t x, bool isGrouped) {
         const int32_t strength = strengths[std::min(isGrouped ? (x - 4) >> 3 : x >> 3, (width - 1) >> 3)];
         return std::min((strength * factor + (isGrouped ? 8 : 0)) >> 4, 255);
     };
@@ -205,7 +204,7 @@ void dampSpikes(const Image* dst, const Image* src, const Image* strengthMap, in
             const int32_t tolerance = (isGrouped ? std::max(spread, 0) : spread) >> 2;
             const int32_t below = std::min(near.least[i], far.least[i]) - pixel - tolerance;
             const int32_t above = pixel - std::max(near.most[i], far.most[i]) - tolerance;
-            const int32_t share = std::min(strengthAt(x + i) * std::max({below, above, 0}), 128);
+            const int32_t share = std::min(strengthAt(x + i, isGrouped) * std::max({below, above, 0}), 128);
             result[i] = static_cast<uint8_t>(pixel + ((share * (mean - pixel) + 64) >> 7));
         }
         std::memcpy(rowOf(dst, y) + x, result, std::min(kRun, width - x));
@@ -284,40 +283,45 @@ int32_t mapColumnOfPair(int32_t x) {
     return x >> 3;
 }
 
+// Four times each pair and once each of its neighbours.
+void sumSurroundings(Pixels<uint16_t> (&sums)[2], const Image* src, int32_t x, int32_t y) {
+    constexpr SampleOffset kNeighbours[] = {{-1, 0}, {1, 0}, {0, -1}, {0, 1}};
+    Pixels<Pair> room;
+    const auto add = [&](const Pair* pairs, int32_t weight) {
+        for (int32_t i = 0; i < kRun; ++i) {
+            sums[0][i] = static_cast<uint16_t>(sums[0][i] + weight * (pairs[i] & 255));
+            sums[1][i] = static_cast<uint16_t>(sums[1][i] + weight * (pairs[i] >> 8));
+        }
+    };
+    std::memset(sums, 0, sizeof sums);
+    add(runOf(rowOf(src, y), src->width, x, room), 4);  // of this row even when it lies below the last one
+    for (const SampleOffset offset : kNeighbours) add(runOf(src, x + offset.x, y + offset.y, room), 1);
+}
+
+template <class Zone>
+void setLimits(PairMeans& means, const SmoothingPass& pass, int32_t width, int32_t x, int32_t y) {
+    const uint8_t* strengths = rowOf(pass.strengthMap, y >> 2);
+    for (int32_t i = 0; i < kRun; i += 8) {
+        const int32_t cell = mapColumnOfPair(std::min(x + i, width - 1));
+        const int32_t strength = std::min(strengths[cell] + 10, Zone::kMost);
+        const int32_t limit = std::min((pass.strength * strength + Zone::kRounding) >> 3, Zone::kMost);
+        std::fill(means.limits + i, means.limits + i + 8, static_cast<uint16_t>(limit));
+        std::fill(means.guideLimits + i, means.guideLimits + i + 8, static_cast<uint16_t>(strength >> 1));
+    }
+}
+
 template <class Zone>
 void smoothChroma(const Image* dst, const Image* src, const Image* guide, const SmoothingPass& pass,
                   int32_t y, int32_t begin, int32_t end) {
-    constexpr SampleOffset kNeighbours[] = {{-1, 0}, {1, 0}, {0, -1}, {0, 1}};
     constexpr SampleOffset kCandidates[] = {{-2, 0}, {2, 0}, {0, 2}, {0, -2}};
     const int32_t width = src->width;
-    const uint8_t* strengths = rowOf(pass.strengthMap, y >> 2);
-
     for (int32_t x = begin; x < end; x += kRun) {
         Pixels<Pair> room;
         Pixels<uint8_t> guideRoom;
         PairMeans means;
-
-        const Pair* pairs = runOf(rowOf(src, y), width, x, room);  // of row y even below the last row
-        for (int32_t i = 0; i < kRun; ++i) {
-            means.sums[0][i] = static_cast<uint16_t>(4 * (pairs[i] & 255));
-            means.sums[1][i] = static_cast<uint16_t>(4 * (pairs[i] >> 8));
-        }
-        for (const SampleOffset offset : kNeighbours) {
-            pairs = runOf(src, x + offset.x, y + offset.y, room);
-            for (int32_t i = 0; i < kRun; ++i) {
-                means.sums[0][i] = static_cast<uint16_t>(means.sums[0][i] + (pairs[i] & 255));
-                means.sums[1][i] = static_cast<uint16_t>(means.sums[1][i] + (pairs[i] >> 8));
-            }
-        }
-
+        sumSurroundings(means.sums, src, x, y);
+        setLimits<Zone>(means, pass, width, x, y);
         const uint8_t* guides = runOf(rowOf(guide, y), guide->width, x, guideRoom);
-        for (int32_t i = 0; i < kRun; i += 8) {
-            const int32_t cell = mapColumnOfPair(std::min(x + i, width - 1));
-            const int32_t strength = std::min(strengths[cell] + 10, Zone::kMost);
-            const int32_t limit = std::min((pass.strength * strength + Zone::kRounding) >> 3, Zone::kMost);
-            std::fill(means.limits + i, means.limits + i + 8, static_cast<uint16_t>(limit));
-            std::fill(means.guideLimits + i, means.guideLimits + i + 8, static_cast<uint16_t>(strength >> 1));
-        }
         for (int32_t i = 0; i < kRun; ++i) {
             for (int32_t c = 0; c < 2; ++c) {
                 const int32_t centre = Zone::smoothed(means.sums[c][i]);

@@ -15,15 +15,15 @@ namespace KAV_ENGINE {
 
 namespace {
 
-// The samples of 2 x 2 pixels: four of luma, and a pair of chroma.
+// The samples of 2 x 2 pixels: two pairs of luma and one of chroma.
 struct Block {
-    uint8_t *top, *bottom, *chroma;
+    uint8_t* pairs[3];
 
     Block(const Image* image, int32_t x, int32_t y)
-        : top(rowOf(image, y) + x), bottom(rowOf(image, y + 1) + x), chroma(rowOf(image, y / 2, 1) + x) {}
+        : pairs{rowOf(image, y) + x, rowOf(image, y + 1) + x, rowOf(image, y / 2, 1) + x} {}
 
-    bool isCovered() const { return top[0] && top[1] && bottom[0] && bottom[1]; }
-    uint8_t& sample(int32_t i) const { return (i < 2 ? top : i < 4 ? bottom : chroma)[i % 2]; }
+    uint8_t& sample(int32_t i) const { return pairs[i / 2][i % 2]; }
+    bool isCovered() const { return sample(0) && sample(1) && sample(2) && sample(3); }
 };
 constexpr int32_t kBlockSamples = 6;
 
@@ -73,7 +73,7 @@ Status ratePixels(Pel* pel, Image* cost, const Image* left, const Image* right) 
     return forItems(pel, cost->height / 2, [&](int32_t row) {
         for (int32_t x = 0; x < cost->width; x += 2) {
             const Block a(left, x, 2 * row), b(right, x, 2 * row);
-            const int32_t chroma = std::abs(a.chroma[0] - b.chroma[0]) + std::abs(a.chroma[1] - b.chroma[1]);
+            const int32_t chroma = std::abs(a.sample(4) - b.sample(4)) + std::abs(a.sample(5) - b.sample(5));
             int32_t lowest = kBothEmpty;
             for (int32_t i = 0; i < 4; ++i) {
                 const int32_t p = a.sample(i), q = b.sample(i);

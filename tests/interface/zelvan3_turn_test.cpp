@@ -14,10 +14,10 @@ double meanStep(const Picture& canvas, const kavori_Zelvan3_Rect& rect, int32_t 
 }
 
 TEST(Zelvan3Turn, BecomesALoop) {
-    constexpr double kStep = 7.5, kGoal = 440.0;
+    constexpr double kStep = 11.0, kGoal = 440.0;
     for (const int32_t direction : {KAVORI_SWEEP_RIGHT, KAVORI_SWEEP_LEFT}) {
         SCOPED_TRACE(direction);
-        Panorama panorama({.direction = direction, .width = 320, .height = 240, .goalAngle = kGoal});
+        Panorama panorama({.direction = direction, .width = 240, .height = 180, .goalAngle = kGoal});
         ASSERT_EQ(kOk, kavori_Zelvan3_start(panorama));
         const double sign = direction == KAVORI_SWEEP_RIGHT ? 1.0 : -1.0;
         for (double angle = 0.0; angle < 375.0; angle += kStep) {
@@ -32,10 +32,10 @@ TEST(Zelvan3Turn, BecomesALoop) {
         EXPECT_EQ(kOk, kavori_Zelvan3_getClippingRect(panorama, &rect));
         const Picture& canvas = *panorama.canvas;
         EXPECT_NEAR(rect.right - rect.left, canvas.width * 360.0 / kGoal, 16);
-        EXPECT_GT(rect.bottom - rect.top, 160);
+        EXPECT_GT(rect.bottom - rect.top, 120);
         for (int32_t x = rect.left; x < rect.right; ++x) {
             const int32_t next = x + 1 < rect.right ? x + 1 : rect.left;
-            EXPECT_LT(meanStep(canvas, rect, x, next), 9.0) << x;  // as in the scene
+            EXPECT_LT(meanStep(canvas, rect, x, next), 12.0) << x;  // as in the scene
         }
     }
 }

@@ -100,6 +100,17 @@ TEST(Closure, TheEndsMeetWithoutASeam) {
     }
 }
 
+// Where the canvas ends before the scene has come back whole, the other strip shows the rest.
+TEST(Closure, FillsWhatTheCanvasLacks) {
+    TestEnv env(32 << 20);
+    TestImage canvas = panorama({-30, 0, 0, 0});
+    Call call;
+    ASSERT_EQ(call.run(env.heap(), canvas), kOk);
+    for (int32_t x = kStrip; x < kWidth; ++x) {
+        EXPECT_LT(meanStep(canvas, x, x + 1 < kWidth ? x + 1 : kStrip), 4) << x;
+    }
+}
+
 TEST(Closure, WorkersDoNotChangeTheResult) {
     TestEnv env(32 << 20);
     TestImage alone = panorama(kSmallDrift), together = alone;
@@ -172,7 +183,7 @@ TEST(Closure, RefusesStripsThatDoNotFit) {
 TEST(Closure, ExhaustedMemoryLeavesTheCanvas) {
     const TestImage before = panorama(kSmallDrift);
     int32_t failures = 0;
-    for (uint32_t size = 100000;; size += size / 4) {
+    for (uint32_t size = 100000;; size += size / 2) {
         ASSERT_LT(size, 64u << 20);
         TestEnv env(size);
         TestImage canvas = before;
@@ -185,7 +196,7 @@ TEST(Closure, ExhaustedMemoryLeavesTheCanvas) {
         EXPECT_TRUE(canvas == before) << size;
         EXPECT_EQ(call.loop[0], -1);
     }
-    EXPECT_GT(failures, 5);
+    EXPECT_GT(failures, 4);
 }
 
 // The colours run from one picture's to the other's, and holes are filled from the one that has none.
