@@ -83,6 +83,8 @@ TEST_F(FillAndBlend, BlendsRgbByPixelOrByByte) {
     args.alpha = byPixel;
     EXPECT_EQ(kInvalidArgument, ImageProc_blendImageWrapper(&args)) << "too few weights";
     EXPECT_EQ(kInvalidArgument, ImageProc_blend(&proc_, Picture(kBgr888, 2, 1), a, b, byPixel));
+    EXPECT_EQ(kInvalidArgument, ImageProc_blend(&proc_, dst, a, Picture(kUint8, 2, 1), byPixel));
+    EXPECT_EQ(kInvalidArgument, ImageProc_blend(&proc_, dst, a, b, Picture(kUint8, 1, 1)));
 }
 
 TEST(ImageSizes, KeepTheShape) {

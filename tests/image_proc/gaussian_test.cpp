@@ -83,7 +83,7 @@ TEST(GaussRows, CombineByColumn) {
             values[r][x] = static_cast<uint16_t>((r * r * 977 + x * 613) % 8161);
     }
     uint8_t exact[kCount], rounded[kCount];
-    uint16_t out16[kCount];
+    Stored<uint16_t> out16[kCount];
     gaussColumn<true>(exact, rows, kCount, taps);
     gaussColumn<false>(rounded, rows, kCount, taps);
     gaussColumn16(out16, rows, kCount, taps);

@@ -69,11 +69,11 @@ TEST_F(Operations, GiveTheSameBytesForAnyCutPitchAndPlace) {
             const auto scaled = [&](int32_t side) {
                 return std::max(side * operation.numerator / operation.denominator, 1);
             };
-            Picture src(operation.src, width, height), padded(operation.src, width, height, 12);
+            Picture src(operation.src, width, height), padded(operation.src, width, height, 11);
             src.fill(1);
             padded.fill(1);
             Picture result(operation.dst, scaled(width), scaled(height));
-            Picture banded(operation.dst, scaled(width), scaled(height), 8);
+            Picture banded(operation.dst, scaled(width), scaled(height), 7);
             ASSERT_EQ(kOk, operation.run(&proc_, result, src));
             ASSERT_EQ(kOk, operation.run(&parallel_, banded, padded));
             EXPECT_EQ(result.bytes(), banded.bytes());

@@ -28,8 +28,8 @@ TEST_F(Warp, GivesTheSameBytesOnWorkersAndBetweenGaps) {
     for (const ImageFormat format : {kUint8, kYuv420Semiplanar, kInt32, kRgba8888}) {
         for (const int32_t options : {0b0000, 0b0111, 0b1011, 0b0110}) {
             const int32_t flags[] = {options & 1, options >> 1 & 1, options >> 2 & 1, options >> 3 & 1};
-            Picture src(format, 151, 140), padded(format, 151, 140, 8), dst(format, 171, 163),
-                banded(format, 171, 163, 8);
+            Picture src(format, 151, 140), padded(format, 151, 140, 7), dst(format, 171, 163),
+                banded(format, 171, 163, 7);
             ASSERT_EQ(kOk, ImageProc_render_wParam(&proc_, flags, dst.fill(7), src.fill(1), kTilted));
             ASSERT_EQ(kOk,
                       ImageProc_render_wParam(&parallel_, flags, banded.fill(7), padded.fill(1), kTilted));

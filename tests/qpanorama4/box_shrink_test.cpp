@@ -79,6 +79,18 @@ TEST(BoxShrink, ReachesOtherSizesInSteps) {
     }
 }
 
+TEST(BoxShrink, ReachesTinySizes) {
+    TestEnv env;
+    for (const auto& [from, to] : {std::pair{15, 3}, {13, 2}, {3, 1}}) {
+        TestImage src(kYuv420Semiplanar, from, from), dst(kYuv420Semiplanar, to, to);
+        dst->heap = env.heap();
+        src.set(50).set(77, 1);
+        EXPECT_EQ(QPanorama4ImageFunc_shrinkImage(nullptr, nullptr, dst, src), kOk);
+        EXPECT_EQ(dst.row(to - 1), std::vector<int32_t>(to, 50)) << from;
+        EXPECT_EQ(dst.row((to - 1) / 2, 1), std::vector<int32_t>((to + 1) & ~1, 77)) << from;
+    }
+}
+
 TEST(BoxShrink, ReportsWhatItCannotDo) {
     TestEnv env(1 << 10);
     TestImage src(kYuv420Semiplanar, 100, 100), dst(kYuv420Semiplanar, 45, 45);
