@@ -268,6 +268,21 @@ TEST(Zelvan3Sweep, LeavesOutFramesThatShowNothingNew) {
     }
 }
 
+// Fine detail would make the measured motion jump.
+TEST(Zelvan3Sweep, MeasuresMotionOnMeansOfTheFrame) {
+    Panorama panorama;
+    kavori_Zelvan3_setShrinkRatio(panorama, 8.0);
+    ASSERT_EQ(kOk, kavori_Zelvan3_start(panorama));
+    Picture frame(480, 360);
+    for (int32_t y = 0; y < frame.height; ++y) {
+        for (int32_t x = 0; x < frame.width; ++x) frame.luma(x, y) = x % 8 == 3 || x % 8 == 4 ? 200 : 40;
+    }
+    const ImageData record = frame.record();
+    int32_t stop;
+    ASSERT_EQ(kOk, kavori_Zelvan3_attach(panorama, &record, &stop));
+    EXPECT_NEAR(80, rowOf(&panorama.context().qpanorama.workFrame, 10)[20], 1);
+}
+
 TEST(Zelvan3Sweep, ShowsThePanoramaInThePreview) {
     constexpr int32_t kShrink = 4;
     Panorama panorama;
