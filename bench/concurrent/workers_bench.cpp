@@ -1,5 +1,5 @@
-// What it costs to hand out work: an empty kernel on a Pel, one item, and 16 empty bands on an executor; and what
-// eight workers gain on a photo.
+// What it costs to hand out work: an empty kernel on a Pel, one item, and 16 empty bands on an executor; and
+// what eight workers gain on a photo.
 #include <benchmark/benchmark.h>
 
 #include <chrono>

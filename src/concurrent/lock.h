@@ -84,13 +84,18 @@ Status Condition_signalAll(Condition* condition) KAV_SYMBOL(Condition_signalAll)
 int32_t ConditionImpl_getBufferSize() KAV_SYMBOL(ConditionImpl_getBufferSize);
 Status ConditionImpl_init(Condition* condition, Lock* lock) KAV_SYMBOL(ConditionImpl_init);
 
-// Waits for isDone(), which takes no lock, for about as long as it takes to fall asleep and be woken on another
-// processor. Threads that hand each other small work do this before they sleep.
+// Lets go of a lock that is held once and waits for isDone(), for about as long as it takes to fall asleep
+// and be woken on another processor: threads that hand each other small work do this before they sleep. False
+// when the time was up. Whatever the lock guards may have changed.
 template <class Test>
-void linger(Test isDone) {
+bool linger(Lock* lock, Test isDone) {
     constexpr uint64_t kNanoseconds = 50'000;
+    Lock_unlock(lock);
     const uint64_t start = Env_getTick(nullptr);
-    while (!isDone() && Env_getTick(nullptr) - start < kNanoseconds) sched_yield();
+    bool done = isDone();
+    for (; !done && Env_getTick(nullptr) - start < kNanoseconds; done = isDone()) sched_yield();
+    Lock_lock(lock);
+    return done;
 }
 
 // A counter that several threads change, only through these calls. They wrap, and order all memory accesses.

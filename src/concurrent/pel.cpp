@@ -51,12 +51,16 @@ Status workerMain(void* arg) {
     AtomicInt32_getAndIncrement(&pel->workersReady);
     if (params.onThreadStart) params.onThreadStart(params.threadHookArg);
 
+    const auto hasWork = [pel] { return __atomic_load_n(&pel->readyHead, __ATOMIC_RELAXED) != nullptr; };
+    bool lingers = false;
     Status status = Lock_lock(&pel->queueLock);
     while (status == kOk && pel->readyHead != &pel->stopMarker) {
         if (pel->readyHead) {
             runFirstCommand(pel, index);
-            linger([pel] { return __atomic_load_n(&pel->readyHead, __ATOMIC_RELAXED) != nullptr; });
             status = Lock_lock(&pel->queueLock);
+            lingers = true;
+        } else if (lingers) {
+            lingers = linger(&pel->queueLock, hasWork);
         } else {
             status = Condition_await(&pel->workAvailable);
         }
@@ -71,7 +75,8 @@ Status workerMain(void* arg) {
 Status stopWorkers(Pel* pel) {
     {
         ScopedLock guard(&pel->queueLock);
-        setReadyHead(pel, pel->readyTail = &pel->stopMarker);
+        setReadyHead(pel, &pel->stopMarker);
+        pel->readyTail = &pel->stopMarker;
         Condition_signalAll(&pel->workAvailable);
     }
     return joinThreads(pel->threads, pel->numThreads);
@@ -212,7 +217,8 @@ uint32_t outstandingOf(const PelCommand* command) {
 template <class Test>
 Status waitUntilNothing(Pel* pel, Test outstanding) {
     const int32_t worker = findWorkerIndex(pel);
-    for (bool lingers = true;;) {
+    bool lingers = true;
+    for (;;) {
         Lock_lock(&pel->queueLock);
         const uint32_t work = outstanding();
         const bool stopped = !isInitialised(pel);
@@ -220,22 +226,18 @@ Status waitUntilNothing(Pel* pel, Test outstanding) {
             Lock_unlock(&pel->eventLock);
             runFirstCommand(pel, worker);
             Lock_lock(&pel->eventLock);
-            lingers = true;
             continue;
         }
         Lock_unlock(&pel->queueLock);
         if (work == kNothing || (stopped && !(work & kRunning))) return kOk;
-        if (lingers) {  // without the lock, so all is tested again before the thread sleeps
+        if (lingers) {
             const int32_t completed = pel->completedCount;
-            Lock_unlock(&pel->eventLock);
-            linger([=] { return atomicGet(&pel->completedCount) != completed; });
-            Lock_lock(&pel->eventLock);
+            lingers = linger(&pel->eventLock, [=] { return atomicGet(&pel->completedCount) != completed; });
         } else {
             const Status status =
                 Condition_awaitMillis(&pel->eventCompleted, pel->activeParams.waitTimeoutMillis);
             if (status != kOk) return status;
         }
-        lingers = !lingers;
     }
 }
 

@@ -263,6 +263,9 @@ TEST_F(GuidedFilterTest, WithoutNoiseOrRadiusItCopies) {
         dst.noise(2);
         EXPECT_EQ(kOk, GuidedFilter_execute(&filter_, dst, src, c.eps, c.radius));
         EXPECT_EQ(src.plane(), dst.plane());
+        dst.fill(2);
+        EXPECT_EQ(kOk, GuidedFilter_execute_first_step(&filter_, dst, src, c.eps, c.radius));
+        EXPECT_EQ(src.plane(), dst.plane());
     }
 }
 
@@ -282,6 +285,9 @@ TEST_F(GuidedFilterTest, Refusals) {
     EXPECT_EQ(kUnsupported, GuidedFilter_execute(&filter_, nullptr, interleaved, 50, 9));
     EXPECT_EQ(kInvalidArgument, GuidedFilter_execute(&filter_, nullptr, image, 50, 101))
         << "windows do not fit";
+    constexpr int32_t kOutside[4] = {-2147483647, 0, 24, 16};
+    GuidedFilter_setRect(&filter_, kOutside);
+    EXPECT_EQ(kInvalidArgument, GuidedFilter_execute(&filter_, nullptr, image, 50, 9));
     EXPECT_EQ(before, image.plane());
 
     EXPECT_LE(env_.used(), GuidedFilter_getBufferSize(24, 16, kUint8, &param) + sizeof(Pel) + 20 * 64 + 4096);

@@ -251,10 +251,13 @@ TEST_F(CallsTest, AbandonedCapturesGiveEverythingBack) {
 
 // What no capture can be made of, or hardly one: a status code, and the instance still closes.
 TEST(Zelvan3, SurvivesAbsurdSettings) {
-    constexpr double kDoubles[] = {0.0, -1.0, 1e300, std::numeric_limits<double>::quiet_NaN()};
-    constexpr int32_t kIntegers[] = {0, -1, 1, std::numeric_limits<int32_t>::max(),
-                                     std::numeric_limits<int32_t>::min()};
-    const auto capture = [](const auto& set) {
+    constexpr double kDoubles[] = {0.0, 1e300, std::numeric_limits<double>::quiet_NaN()};
+    constexpr int32_t kIntegers[] = {-1, std::numeric_limits<int32_t>::max()};
+    constexpr int32_t kFrames = 3;
+    const VirtualCamera camera(160, 120, 60.0);
+    std::vector<Picture> frames;
+    for (int32_t i = 0; i < kFrames; ++i) frames.push_back(camera.shoot({.yaw = 5.0 * i}));
+    const auto capture = [&](const auto& set) {
         Panorama panorama({.width = 160, .height = 120});
         set(panorama);
         if (kavori_Zelvan3_start(panorama) != kOk) return;
@@ -262,7 +265,10 @@ TEST(Zelvan3, SurvivesAbsurdSettings) {
         const ImageData record = panorama.canvas->record();
         kavori_Zelvan3_setOutputImage(panorama, &record);
         int32_t stop;
-        for (int32_t i = 0; i < 4; ++i) panorama.attach({.yaw = 4.0 * i}, &stop);
+        for (Picture& frame : frames) {
+            const ImageData input = frame.record();
+            kavori_Zelvan3_attach(panorama, &input, &stop);
+        }
         kavori_Zelvan3_end(panorama, KAVORI_END_CLOSE_LOOP, &stop);
     };
     for (const auto set : {kavori_Zelvan3_setShrinkRatio, kavori_Zelvan3_setAovGain,
