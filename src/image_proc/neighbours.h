@@ -38,7 +38,7 @@ class NeighbourFinder {
     // in the row of the first pixel or in the next one on the way.
     Neighbours findEight(int32_t x, int32_t y) const {
         const int32_t fraction = y & 32767;
-        const bool changesRow = static_cast<uint32_t>(fraction + 7 * dy_) > 32767;
+        const bool changesRow = fraction + 7 * static_cast<uint32_t>(dy_) > 32767;
         const uint8_t* top = plane_ + (y >> 15) * pitch_ + (x >> 15);
         const ptrdiff_t onward = dy_ > 0 ? pitch_ : -pitch_;
         if (top + pitch_ + (changesRow && dy_ > 0 ? pitch_ : 0) > lastWindow_) {

@@ -1,8 +1,8 @@
 #include "qpanorama4/box_shrink.h"
 
 #include "concurrent/parallel_executor.h"
-#include "qpanorama4/test_image.h"
 #include "support/test_env.h"
+#include "support/test_image.h"
 
 namespace KAV_ENGINE {
 namespace {

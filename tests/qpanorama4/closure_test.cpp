@@ -7,8 +7,8 @@
 #include "concurrent/pel.h"
 #include "qpanorama4/align_kernels.h"
 #include "qpanorama4/closure_seam.h"
-#include "qpanorama4/test_image.h"
 #include "support/test_env.h"
+#include "support/test_image.h"
 
 namespace KAV_ENGINE {
 namespace {

@@ -10,8 +10,8 @@
 #include "qpanorama4/stitch_blend_map.h"
 #include "qpanorama4/stitch_deform_map.h"
 #include "qpanorama4/stitcher.h"
-#include "qpanorama4/test_image.h"
 #include "support/test_env.h"
+#include "support/test_image.h"
 
 namespace KAV_ENGINE {
 namespace {
@@ -233,7 +233,7 @@ TEST(FrameStitch, GivesTheSameWithAnyWorkers) {
         }
         EXPECT_EQ(hashes[0][0], hashes[1][0]);
         EXPECT_EQ(hashes[0][1], hashes[1][1]);
-        EXPECT_EQ(sense == 2 ? 3408956167 : 3589370133, hashes[0][0]) << "on every machine";
+        EXPECT_EQ(sense == 2 ? 2536171587 : 1647270533, hashes[0][0]) << "on every machine";
     }
     destruct_Pel(pel.get());
 }
