@@ -63,7 +63,7 @@ Status shrinkPlanar(QPanorama4* panorama, const Image* frame) {
 Status prepare(QPanorama4* panorama, const Image* frame, Image** prepared) {
     Image* work = *prepared = &panorama->workFrame;
     if (frame->format == kYuv420Planar) return shrinkPlanar(panorama, frame);
-    const Status status = QPanorama4ImageFunc_shrinkImage(panorama->executor, panorama->pel, work, frame);
+    const Status status = ImageProc_resizeImage(&panorama->proc, work, frame);
     QPanorama4DistortionCorrection* lens = &panorama->imageStage.queue.lens;
     const bool hasLens = panorama->lens3 || lens->tableSize != 0;
     if (status != kOk || !hasLens || panorama->motionDetectionMode != 0) return status;

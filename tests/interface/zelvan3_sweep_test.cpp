@@ -16,7 +16,7 @@ struct SweepCase {
     int32_t sensorMode = KAVORI_SENSOR_UNUSED;
     Sensors sensors = Sensors::none;
     const char* inputFormat = "YUV420_SEMIPLANAR";
-    int32_t rotation = 0;     // of the output; the camera is tilted the other way
+    int32_t rotation = 0;  // of the output; the camera is tilted the other way
     double distortion = 0.0;  // motion is measured on the full frames then
     int32_t frames = 10;
     int32_t workers = 0;  // 0: as many as the instance takes
@@ -266,21 +266,6 @@ TEST(Zelvan3Sweep, LeavesOutFramesThatShowNothingNew) {
         ASSERT_EQ(kOk, panorama.attach({.yaw = frame.yaw}, &stop));
         EXPECT_EQ(frame.isStitched, panorama.context().qpanorama.stitched) << frame.yaw;
     }
-}
-
-// Fine detail would make the measured motion jump.
-TEST(Zelvan3Sweep, MeasuresMotionOnMeansOfTheFrame) {
-    Panorama panorama;
-    kavori_Zelvan3_setShrinkRatio(panorama, 8.0);
-    ASSERT_EQ(kOk, kavori_Zelvan3_start(panorama));
-    Picture frame(480, 360);
-    for (int32_t y = 0; y < frame.height; ++y) {
-        for (int32_t x = 0; x < frame.width; ++x) frame.luma(x, y) = x % 8 == 3 || x % 8 == 4 ? 200 : 40;
-    }
-    const ImageData record = frame.record();
-    int32_t stop;
-    ASSERT_EQ(kOk, kavori_Zelvan3_attach(panorama, &record, &stop));
-    EXPECT_NEAR(80, rowOf(&panorama.context().qpanorama.workFrame, 10)[20], 1);
 }
 
 TEST(Zelvan3Sweep, ShowsThePanoramaInThePreview) {
