@@ -322,6 +322,12 @@ void OStreamBlocks_append(OStreamBlocks* stream, OStreamBlocks* source) {
     construct_OStreamBlocks(source, source->env);
 }
 
+void OStreamBlocks_dropFirst(OStreamBlocks* stream) {
+    StreamBlock* first = stream->first;
+    stream->first = first->next;
+    Heap2_free(&stream->env->heap, first);
+}
+
 Status OStreamBlocks_writeTo(const OStreamBlocks* stream, OStream* destination) {
     for (StreamBlock* block = stream->first; block; block = block->next) {
         if (destination->write(destination->self, block->bytes(), block->length) != block->length) {
