@@ -75,6 +75,27 @@ Status finishStrip(const StripPlan& plan, JpegRovelEncodeTask* tasks, int32_t st
     return last ? status : status | JpegEnc_writeRST(first->encoder, strip);
 }
 
+Status codeStrips(JpegRovelContext* context, JpegRovelEncodeTask* tasks) {
+    const StripPlan& plan = context->strips;
+    Pel* pel = &context->pel;
+    if (plan.partsPerStrip == 1) {
+        const Status status = runKernel(pel, &kEncodeKernel, tasks, plan.count);
+        return status != kOk ? status : forItems(pel, plan.count, [&](int32_t strip) {
+            return finishStrip(plan, tasks, strip);
+        });
+    }
+    // The parts of the first strip leave for the output before the others need their memory.
+    Status status = runKernel(pel, &kEncodeKernel, tasks, plan.partsPerStrip);
+    if (status == kOk) status = finishStrip(plan, tasks, 0);
+    const int32_t others = plan.count - 1;
+    if (status == kOk) {
+        status =
+            runKernel(pel, &kEncodeKernel, tasks + plan.partsPerStrip, others * plan.partsPerStrip);
+    }
+    if (status != kOk) return status;
+    return forItems(pel, others, [&](int32_t strip) { return finishStrip(plan, tasks, strip + 1); });
+}
+
 // Puts the strips behind each other; the codec's own output takes them over as they are.
 Status joinStrips(JpegRovelContext* context, JpegRovelEncodeTask* tasks, Status status) {
     JpegOutput* output = &context->output;
@@ -102,11 +123,7 @@ Status encodePicture(JpegRovelContext* context) {
     HeapBlock<JpegRovelEncodeTask> tasks(&context->env.heap, taskCount);
     if (!tasks) return status | kOutOfMemory;
     Status strips = prepareStrips(context, tasks.get());
-    if (strips == kOk) strips = runKernel(&context->pel, &kEncodeKernel, tasks.get(), taskCount);
-    if (strips == kOk) {
-        strips = forItems(&context->pel, plan.count,
-                          [&](int32_t strip) { return finishStrip(plan, tasks.get(), strip); });
-    }
+    if (strips == kOk) strips = codeStrips(context, tasks.get());
     return status | joinStrips(context, tasks.get(), strips);
 }
 

@@ -226,7 +226,7 @@ Status OStreamMemory_sync(OStream* self, void* argument) {
 
 namespace {
 
-constexpr int32_t kBlockBytes = 32768 - sizeof(StreamBlock) - 32;  // leaves the heap's own header in 32 KB
+constexpr int32_t kBlockBytes = 16384 - sizeof(StreamBlock) - 32;  // leaves the heap's own header in 16 KB
 
 Status openBlocks(OStream* self, const char*) {
     return self->seek(self, 0);
