@@ -89,8 +89,7 @@ Status codeStrips(JpegRovelContext* context, JpegRovelEncodeTask* tasks) {
     if (status == kOk) status = finishStrip(plan, tasks, 0);
     const int32_t others = plan.count - 1;
     if (status == kOk) {
-        status =
-            runKernel(pel, &kEncodeKernel, tasks + plan.partsPerStrip, others * plan.partsPerStrip);
+        status = runKernel(pel, &kEncodeKernel, tasks + plan.partsPerStrip, others * plan.partsPerStrip);
     }
     if (status != kOk) return status;
     return forItems(pel, others, [&](int32_t strip) { return finishStrip(plan, tasks, strip + 1); });
