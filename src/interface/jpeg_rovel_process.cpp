@@ -77,22 +77,18 @@ Status finishStrip(const StripPlan& plan, JpegRovelEncodeTask* tasks, int32_t st
 
 Status codeStrips(JpegRovelContext* context, JpegRovelEncodeTask* tasks) {
     const StripPlan& plan = context->strips;
-    Pel* pel = &context->pel;
-    if (plan.partsPerStrip == 1) {
-        const Status status = runKernel(pel, &kEncodeKernel, tasks, plan.count);
-        return status != kOk ? status : forItems(pel, plan.count, [&](int32_t strip) {
-            return finishStrip(plan, tasks, strip);
+    const auto code = [&](int32_t first, int32_t end) {
+        const int32_t parts = plan.partsPerStrip;
+        const Status status =
+            runKernel(&context->pel, &kEncodeKernel, tasks + first * parts, (end - first) * parts);
+        return status != kOk ? status : forItems(&context->pel, end - first, [&](int32_t strip) {
+            return finishStrip(plan, tasks, first + strip);
         });
-    }
-    // The parts of the first strip leave for the output before the others need their memory.
-    Status status = runKernel(pel, &kEncodeKernel, tasks, plan.partsPerStrip);
-    if (status == kOk) status = finishStrip(plan, tasks, 0);
-    const int32_t others = plan.count - 1;
-    if (status == kOk) {
-        status = runKernel(pel, &kEncodeKernel, tasks + plan.partsPerStrip, others * plan.partsPerStrip);
-    }
-    if (status != kOk) return status;
-    return forItems(pel, others, [&](int32_t strip) { return finishStrip(plan, tasks, strip + 1); });
+    };
+    if (plan.partsPerStrip == 1) return code(0, plan.count);
+    // The first strip leaves for the output before the others need the memory of its parts.
+    const Status status = code(0, 1);
+    return status != kOk ? status : code(1, plan.count);
 }
 
 // Puts the strips behind each other; the codec's own output takes them over as they are.
