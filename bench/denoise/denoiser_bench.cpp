@@ -2,21 +2,14 @@
 // image.
 #include "denoise/denoiser.h"
 
-#include <benchmark/benchmark.h>
-
-#include <chrono>
-#include <cstring>
 #include <memory>
 #include <vector>
 
 #include "concurrent/parallel_executor.h"
+#include "support/beside_copy.h"
 
 namespace KAV_ENGINE {
 namespace {
-
-double seconds() {
-    return std::chrono::duration<double>(std::chrono::steady_clock::now().time_since_epoch()).count();
-}
 
 void reduceNoise(benchmark::State& state) {
     constexpr int32_t kWidth = 8000, kHeight = 3000, kHeapSize = 1 << 20;
@@ -31,7 +24,7 @@ void reduceNoise(benchmark::State& state) {
     construct_Denoiser(&denoiser, &env.heap);
     Denoiser_setParallelExecutor(&denoiser, &executor);
 
-    std::vector<uint8_t> pixels(kWidth * kHeight * 3 / 2), copy(pixels.size());
+    std::vector<uint8_t> pixels(kWidth * kHeight * 3 / 2);
     uint32_t seed = 1;
     for (size_t i = 0; i < pixels.size(); ++i) {
         pixels[i] = static_cast<uint8_t>(i / 640 % 200 + ((seed = seed * 1664525 + 1013904223) >> 29));
@@ -39,22 +32,10 @@ void reduceNoise(benchmark::State& state) {
     void* planes[2] = {pixels.data(), pixels.data() + kWidth * kHeight};
     Image image = {};
     Image_init(&image, kWidth, kHeight, planes, kYvu420Semiplanar);
-    double filterTime = 1e9, copyTime = 1e9;
-    for (auto _ : state) {
-        denoiser.lumaLevel = static_cast<int32_t>(state.range(0));
-        denoiser.chromaLevel = static_cast<int32_t>(state.range(1));
-        denoiser.chromaStrength = 5;
-        const double start = seconds();
-        if (Denoiser_reduceNoise(&denoiser, &image, &image) != kOk) state.SkipWithError("failed");
-        const double middle = seconds();
-        std::memcpy(copy.data(), pixels.data(), pixels.size());
-        benchmark::ClobberMemory();
-        copyTime = std::min(copyTime, seconds() - middle);
-        filterTime = std::min(filterTime, middle - start);
-        state.SetIterationTime(middle - start);
-    }
-    state.counters["best_ms"] = filterTime * 1e3;
-    state.counters["ratio"] = filterTime / copyTime;
+    denoiser.lumaLevel = static_cast<int32_t>(state.range(0));
+    denoiser.chromaLevel = static_cast<int32_t>(state.range(1));
+    denoiser.chromaStrength = 5;
+    timeBesideCopy(state, pixels, [&] { return Denoiser_reduceNoise(&denoiser, &image, &image); });
     destruct_ParallelExecutor(&executor);
 }
 BENCHMARK(reduceNoise)

@@ -2,21 +2,14 @@
 // memcpy of the luma; `work_MB` is the heap that it takes.
 #include "guided_filter/guided_filter.h"
 
-#include <benchmark/benchmark.h>
-
-#include <chrono>
-#include <cstring>
 #include <memory>
 #include <vector>
 
 #include "concurrent/pel.h"
+#include "support/beside_copy.h"
 
 namespace KAV_ENGINE {
 namespace {
-
-double seconds() {
-    return std::chrono::duration<double>(std::chrono::steady_clock::now().time_since_epoch()).count();
-}
 
 void guidedFilter(benchmark::State& state) {
     constexpr int32_t kWidth = 8000, kHeight = 3000, kHeapSize = 900 << 20;
@@ -33,23 +26,11 @@ void guidedFilter(benchmark::State& state) {
     GuidedFilter_setPel(&filter, pel.get());
     if (GuidedFilter_init(&filter, kWidth, kHeight, &param) != kOk) state.SkipWithError("no memory");
 
-    std::vector<uint8_t> pixels(kWidth * kHeight), copy(pixels.size());
+    std::vector<uint8_t> pixels(kWidth * kHeight);
     for (size_t i = 0; i < pixels.size(); ++i) pixels[i] = static_cast<uint8_t>(i / 64 + (i * 37 >> 3) % 16);
     Image image = {};
     Image_init(&image, kWidth, kHeight, pixels.data(), kUint8);
-    double filterTime = 1e9, copyTime = 1e9;
-    for (auto _ : state) {
-        const double start = seconds();
-        if (GuidedFilter_execute(&filter, nullptr, &image, 30, 41) != kOk) state.SkipWithError("failed");
-        const double middle = seconds();
-        std::memcpy(copy.data(), pixels.data(), pixels.size());
-        benchmark::ClobberMemory();
-        copyTime = std::min(copyTime, seconds() - middle);
-        filterTime = std::min(filterTime, middle - start);
-        state.SetIterationTime(middle - start);
-    }
-    state.counters["best_ms"] = filterTime * 1e3;
-    state.counters["ratio"] = filterTime / copyTime;
+    timeBesideCopy(state, pixels, [&] { return GuidedFilter_execute(&filter, nullptr, &image, 30, 41); });
     state.counters["work_MB"] = Heap2_getMaxUsedSize(&env.heap) / 1e6;
     destruct_GuidedFilter(&filter);
     destruct_Pel(pel.get());

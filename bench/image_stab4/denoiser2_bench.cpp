@@ -2,23 +2,15 @@
 // the image, `peak_MB` is the memory that the call takes.
 #include "image_stab4/denoiser2.h"
 
-#include <benchmark/benchmark.h>
-
-#include <algorithm>
-#include <chrono>
-#include <cstring>
 #include <memory>
 #include <vector>
 
 #include "concurrent/parallel_executor.h"
 #include "image/image.h"
+#include "support/beside_copy.h"
 
 namespace KAV_ENGINE {
 namespace {
-
-double seconds() {
-    return std::chrono::duration<double>(std::chrono::steady_clock::now().time_since_epoch()).count();
-}
 
 void denoiseAndSharpen(benchmark::State& state) {
     constexpr int32_t kWidth = 8000, kHeight = 3000, kHeapSize = 64 << 20;
@@ -54,7 +46,7 @@ void denoiseAndSharpen(benchmark::State& state) {
     param.sharpenSigma2 = 0.1;
     param.chromaGain = 1024;
 
-    std::vector<uint8_t> pixels(kWidth * kHeight * 3 / 2), copy(pixels.size());
+    std::vector<uint8_t> pixels(kWidth * kHeight * 3 / 2);
     uint32_t seed = 1;
     for (size_t i = 0; i < pixels.size(); ++i) {
         pixels[i] = static_cast<uint8_t>(i / 640 % 200 + ((seed = seed * 1664525 + 1013904223) >> 29));
@@ -66,21 +58,8 @@ void denoiseAndSharpen(benchmark::State& state) {
     Image_init(&map, kWidth / 8 + 1, kHeight / 8 + 1, strengths.data(), kUint8);
 
     const uint32_t used = Heap2_getUsedSize(&env.heap);
-    double filterTime = 1e9, copyTime = 1e9;
-    for (auto _ : state) {
-        const double start = seconds();
-        if (ImageStab4Denoiser2_reduceNoise(&denoiser, &image, &image, &map, &param) != kOk) {
-            state.SkipWithError("failed");
-        }
-        const double middle = seconds();
-        std::memcpy(copy.data(), pixels.data(), pixels.size());
-        benchmark::ClobberMemory();
-        copyTime = std::min(copyTime, seconds() - middle);
-        filterTime = std::min(filterTime, middle - start);
-        state.SetIterationTime(middle - start);
-    }
-    state.counters["best_ms"] = filterTime * 1e3;
-    state.counters["ratio"] = filterTime / copyTime;
+    timeBesideCopy(state, pixels,
+                   [&] { return ImageStab4Denoiser2_reduceNoise(&denoiser, &image, &image, &map, &param); });
     state.counters["peak_MB"] = (Heap2_getMaxUsedSize(&env.heap) - used) / 1e6;
     destruct_ParallelExecutor(&executor);
     destruct_Pel(pel.get());

@@ -126,7 +126,9 @@ enum {
 };
 
 /* Draws what still waits and finishes the picture. *outcome is 0 when the ends were joined to a loop, 1 when
-   they were not, 2 when the picture was not finished. */
+   they were not, 2 when the picture was not finished. A full turn whose ends could not be joined gives a
+   status code with the outcome 1: 0x80000000 when they do not show the same scene, 0x80000001 when the canvas
+   has no room for both. The picture is good all the same, and cut to one turn. */
 int32_t kavori_Zelvan3_end(kavori_Zelvan3* panorama, int32_t mode, int32_t* outcome);
 /* A sweep angle known from elsewhere, in degrees, for end; without one it is taken from the canvas. */
 int32_t kavori_Zelvan3_setOutputAngleHw(kavori_Zelvan3* panorama, double angle);

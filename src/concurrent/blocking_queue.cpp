@@ -48,8 +48,14 @@ void* remove(LinkedBlockingQueue* queue, int32_t millis) {
     {
         ScopedLock guard(&queue->takeLock);
         if (guard.status() != kOk) return nullptr;
-        while (atomicGet(&queue->count) <= 0) {
-            if (pause(&queue->notEmpty, millis) != kOk) return nullptr;
+        const auto hasItems = [queue] { return atomicGet(&queue->count) > 0; };
+        bool lingers = millis == kForever;
+        while (!hasItems()) {
+            if (lingers) {
+                lingers = linger(&queue->takeLock, hasItems);
+            } else if (pause(&queue->notEmpty, millis) != kOk) {
+                return nullptr;
+            }
         }
         queue->head = nodeAfter(queue, queue->head);
         item = queue->nodes[queue->head];

@@ -4,6 +4,7 @@
 #pragma once
 
 #include <pthread.h>
+#include <sched.h>
 
 #include <cstdint>
 
@@ -82,6 +83,20 @@ Status Condition_signalAll(Condition* condition) KAV_SYMBOL(Condition_signalAll)
 
 int32_t ConditionImpl_getBufferSize() KAV_SYMBOL(ConditionImpl_getBufferSize);
 Status ConditionImpl_init(Condition* condition, Lock* lock) KAV_SYMBOL(ConditionImpl_init);
+
+// Lets go of a lock that is held once and waits for isDone(), for about as long as it takes to fall asleep
+// and be woken on another processor: threads that hand each other small work do this before they sleep. False
+// when the time was up. Whatever the lock guards may have changed.
+template <class Test>
+bool linger(Lock* lock, Test isDone) {
+    constexpr uint64_t kNanoseconds = 50'000;
+    Lock_unlock(lock);
+    const uint64_t start = Env_getTick(nullptr);
+    bool done = isDone();
+    for (; !done && Env_getTick(nullptr) - start < kNanoseconds; done = isDone()) sched_yield();
+    Lock_lock(lock);
+    return done;
+}
 
 // A counter that several threads change, only through these calls. They wrap, and order all memory accesses.
 using AtomicInt32 = int32_t;

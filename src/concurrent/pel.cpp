@@ -51,11 +51,16 @@ Status workerMain(void* arg) {
     AtomicInt32_getAndIncrement(&pel->workersReady);
     if (params.onThreadStart) params.onThreadStart(params.threadHookArg);
 
+    const auto hasWork = [pel] { return __atomic_load_n(&pel->readyHead, __ATOMIC_RELAXED) != nullptr; };
+    bool lingers = false;
     Status status = Lock_lock(&pel->queueLock);
     while (status == kOk && pel->readyHead != &pel->stopMarker) {
         if (pel->readyHead) {
             runFirstCommand(pel, index);
             status = Lock_lock(&pel->queueLock);
+            lingers = true;
+        } else if (lingers) {
+            lingers = linger(&pel->queueLock, hasWork);
         } else {
             status = Condition_await(&pel->workAvailable);
         }
@@ -70,7 +75,8 @@ Status workerMain(void* arg) {
 Status stopWorkers(Pel* pel) {
     {
         ScopedLock guard(&pel->queueLock);
-        pel->readyHead = pel->readyTail = &pel->stopMarker;
+        setReadyHead(pel, &pel->stopMarker);
+        pel->readyTail = &pel->stopMarker;
         Condition_signalAll(&pel->workAvailable);
     }
     return joinThreads(pel->threads, pel->numThreads);
@@ -172,7 +178,7 @@ void queueCommand(Pel* pel, PelCommand* command) {
     if (pel->readyHead) {
         pel->readyTail->next = command;
     } else {
-        pel->readyHead = command;
+        setReadyHead(pel, command);
         Condition_signalAll(&pel->workAvailable);
     }
     pel->readyTail = command;
@@ -211,6 +217,7 @@ uint32_t outstandingOf(const PelCommand* command) {
 template <class Test>
 Status waitUntilNothing(Pel* pel, Test outstanding) {
     const int32_t worker = findWorkerIndex(pel);
+    bool lingers = true;
     for (;;) {
         Lock_lock(&pel->queueLock);
         const uint32_t work = outstanding();
@@ -223,9 +230,14 @@ Status waitUntilNothing(Pel* pel, Test outstanding) {
         }
         Lock_unlock(&pel->queueLock);
         if (work == kNothing || (stopped && !(work & kRunning))) return kOk;
-        const Status status =
-            Condition_awaitMillis(&pel->eventCompleted, pel->activeParams.waitTimeoutMillis);
-        if (status != kOk) return status;
+        if (lingers) {
+            const int32_t completed = pel->completedCount;
+            lingers = linger(&pel->eventLock, [=] { return atomicGet(&pel->completedCount) != completed; });
+        } else {
+            const Status status =
+                Condition_awaitMillis(&pel->eventCompleted, pel->activeParams.waitTimeoutMillis);
+            if (status != kOk) return status;
+        }
     }
 }
 
@@ -455,7 +467,7 @@ void completeCommand(Pel* pel, PelCommand* command) {
         pel->freeNodes = command->dependents;
     }
     command->dependents = &completeMark;
-    ++pel->completedCount;
+    AtomicInt32_incrementAndGet(&pel->completedCount);
     if (command->refCount == 0) freeCommand(pel, command);
     Condition_signalAll(&pel->eventCompleted);
 }

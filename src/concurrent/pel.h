@@ -109,9 +109,9 @@ struct Pel {
     AtomicInt32 nextWorkerIndex;
     int32_t freeCount;
     PelEvent nextId;
-    uint32_t submittedCount;
-    uint32_t dequeuedCount;
-    uint32_t completedCount;
+    int32_t submittedCount;
+    int32_t dequeuedCount;
+    AtomicInt32 completedCount;
     uint8_t cpuList[32];
     Lock eventLock;  // taken before queueLock
     Lock queueLock;

@@ -9,6 +9,11 @@
 
 namespace KAV_ENGINE {
 
+// Idle workers look at the head without the lock.
+inline void setReadyHead(Pel* pel, PelCommand* command) {
+    __atomic_store_n(&pel->readyHead, command, __ATOMIC_RELAXED);
+}
+
 // Runs the work on the calling thread. `assumedKind` serves the engines whose descriptors do not tell theirs.
 Status runInline(const PelKernelDesc* desc, void* arg, int32_t globalSize, PelKernelKind assumedKind);
 

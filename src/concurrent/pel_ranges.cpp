@@ -120,7 +120,7 @@ Status runCommand(Pel* pel, const PelCommand* command, int32_t worker) {
 }
 
 void takeOffQueue(Pel* pel, PelCommand* command) {
-    pel->readyHead = command->next;
+    setReadyHead(pel, command->next);
     command->next = command;
     ++pel->dequeuedCount;
 }

@@ -178,7 +178,7 @@ Status setRegions(GuidedFilter* filter, const Image* dst, const Image* src) {
     return kOk;
 }
 
-enum Steps { kOneStep, kTwoSteps, kFirstStep, kSecondStep };
+enum Steps { kOneStep, kTwoSteps, kTwoStepsOnBlocks, kFirstStep, kSecondStep };
 
 // calcCoeff is the operation of the coefficient stage that takes these eps.
 template <class CalcCoeff, class... Eps>
@@ -187,7 +187,9 @@ Status execute(GuidedFilter* filter, Steps steps, Image* dst, Image* src, int32_
     constexpr float kNoEps = 1e-12f;
     if (!filter || !src || radius > kMaxRadius) return kInvalidArgument;
     const int32_t* rect = filter->rect;
+    if (std::min(rect[kLeft], rect[kTop]) < 0) return kInvalidArgument;
     if (rect[kLeft] >= rect[kRight] || rect[kTop] >= rect[kBottom]) return kInvalidArgument;
+    if (steps == kTwoStepsOnBlocks && filter->numShrink == 0) return kUnsupported;
     const bool smooths = radius >= 2 && (... && (eps > kNoEps));
 
     if (steps != kSecondStep) {
@@ -196,14 +198,14 @@ Status execute(GuidedFilter* filter, Steps steps, Image* dst, Image* src, int32_
     } else if (!filter->srcRegion.plane0) {
         return kInvalidState;
     }
-    if (!smooths && steps != kFirstStep) return Image_copy(&filter->dstRegion, &filter->srcRegion);
-
     // The first of two steps writes to the guide. When that is the image itself, it must not be the source's.
-    if (filter->numShrink == 0 && (steps == kTwoSteps || steps == kFirstStep)) {
+    const bool writesToPixels = filter->numShrink == 0 && (steps == kTwoSteps || steps == kFirstStep);
+    if (!smooths || writesToPixels) {
         const Status status = Image_copy(&filter->dstRegion, &filter->srcRegion);
-        if (status != kOk) return status;
-        filter->srcRegion = filter->sumIRegion = filter->dstRegion;
+        if (status != kOk || (!smooths && steps != kFirstStep)) return status;
     }
+    if (writesToPixels) filter->srcRegion = filter->sumIRegion = filter->dstRegion;
+
     Status status = steps == kSecondStep ? kOk : shrinkInput(filter);
     if (status == kOk && smooths) {
         const int32_t length = (radius >> filter->numShrink) | 1;
@@ -324,9 +326,8 @@ Status GuidedFilter_execute_two_step(GuidedFilter* filter, Image* dst, Image* sr
 
 Status GuidedFilter_execute_two_step_lite(GuidedFilter* filter, Image* dst, Image* src, float eps1,
                                           float eps2, int32_t radius) {
-    if (filter && filter->maxRadius > 0 && filter->numShrink == 0) return kUnsupported;
-    return execute(filter, kTwoSteps, dst, src, radius, GuidedFilterCoeff_calcCoeff_two_step_lite, eps1,
-                   eps2);
+    return execute(filter, kTwoStepsOnBlocks, dst, src, radius, GuidedFilterCoeff_calcCoeff_two_step_lite,
+                   eps1, eps2);
 }
 
 Status GuidedFilter_execute_first_step(GuidedFilter* filter, Image* dst, Image* src, float eps,

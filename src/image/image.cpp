@@ -74,12 +74,19 @@ bool hasPlanes(const Image* image, int32_t leastPitch) {
     return true;
 }
 
-// A view may replace the description that it is made from, but not the owner of the pixels.
+// Whether making `view` describe foreign planes would give back the pixels of `source`: its own, or those
+// that it describes.
+bool ownsPixelsOf(const Image* view, const Image* source) {
+    if (!ownsPlanes(view)) return false;
+    const uint64_t size = imageSizes(view->width, view->height, view->format).total;
+    return reinterpret_cast<uintptr_t>(source->plane0) - reinterpret_cast<uintptr_t>(view->plane0) < size;
+}
+
 bool canView(const Image* view, const Image* source, int32_t x, int32_t y, int32_t width, int32_t height) {
     return view && source && width >= 0 && width <= source->width && height >= 0 &&
            height <= source->height && x >= 0 && x <= source->width - width && y >= 0 &&
            y <= source->height - height && source->plane0 && source->pitch0 > 0 &&
-           !(view == source && ownsPlanes(source));
+           !ownsPixelsOf(view, source);
 }
 
 uint8_t* pixelIn(const Image* image, int32_t plane, int32_t x, int32_t y) {

@@ -7,6 +7,7 @@
 #include <cstring>
 
 #include "core/engine.h"
+#include "core/wide_vectors.h"
 
 namespace KAV_ENGINE {
 
@@ -20,7 +21,7 @@ struct BoxSource {
 // Writes `count` pixels of row `y` of the reduced plane. Boxes that reach beyond the source repeat its last
 // column or row.
 template <int kFactor, int kChannels>
-void boxRow(uint8_t* __restrict out, int32_t count, const BoxSource& source, int32_t y) {
+KAV_WIDE_VECTORS void boxRow(uint8_t* __restrict out, int32_t count, const BoxSource& source, int32_t y) {
     constexpr int32_t kShift = kFactor == 2 ? 2 : kFactor == 4 ? 4 : 6;
     constexpr int32_t kHalf = 1 << (kShift - 1);
     constexpr int32_t kChunk = 64;  // results at a time

@@ -34,9 +34,9 @@ void convertRow(uint8_t* dstRow, const uint8_t* srcRow, int32_t width) {
     if constexpr (std::is_same_v<Dst, Src>) {
         std::memcpy(dstRow, srcRow, width * sizeof(Dst));
     } else {
-        auto* __restrict dst = reinterpret_cast<Dst*>(dstRow);
-        const auto* __restrict src = reinterpret_cast<const Src*>(srcRow);
-        for (int32_t x = 0; x < width; ++x) dst[x] = convert<Dst>(src[x]);
+        auto* __restrict dst = reinterpret_cast<Stored<Dst>*>(dstRow);
+        const auto* __restrict src = reinterpret_cast<const Stored<Src>*>(srcRow);
+        for (int32_t x = 0; x < width; ++x) dst[x] = convert<Dst, Src>(src[x]);
     }
 }
 

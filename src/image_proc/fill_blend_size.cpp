@@ -10,11 +10,11 @@ namespace KAV_ENGINE {
 
 namespace {
 
-template <class Sample>
-Status fillRows(ImageProc* proc, const Image* image, Sample value) {
+template <class T>
+Status fillRows(ImageProc* proc, const Image* image, T value) {
     return forBands(proc->executor, image->height, [&](Band band) {
         for (int32_t y = band.begin; y < band.end; ++y) {
-            std::fill_n(reinterpret_cast<Sample*>(rowOf(image, y)), std::max(image->width, 0), value);
+            std::fill_n(samplesOf<T>(image, y), std::max(image->width, 0), value);
         }
         return kOk;
     });
@@ -66,6 +66,17 @@ void blendRgb(uint8_t* dst, const uint8_t* a, const uint8_t* b, const uint8_t* w
             dst[i] = static_cast<uint8_t>((a[i] * w + b[i] * (128 - w)) >> 7);
         }
     }
+}
+
+bool covers(const Image* image, const Image* dst) {
+    return image->width >= dst->width && image->height >= dst->height;
+}
+
+// Both images have the destination's pixels, and a weight stands wherever one is read.
+bool canBlend(const ImageProcBlendArgs& args) {
+    const Image* dst = args.dst;
+    return args.a->format == dst->format && args.b->format == dst->format && covers(args.a, dst) &&
+           covers(args.b, dst) && covers(args.alpha, dst);
 }
 
 // Calls blend(dst, a, b, weights, width) for every row.
@@ -125,7 +136,7 @@ Status ImageProc_ImageFloat_clearY(ImageProc* proc, Image* image, float value) {
 
 Status ImageProc_blend(ImageProc* proc, Image* dst, const Image* a, const Image* b, const Image* alpha) {
     ImageProcBlendArgs args = {proc, dst, a, b, alpha};
-    if (dst->format != a->format) return kInvalidArgument;
+    if (!canBlend(args)) return kInvalidArgument;
     if (isSemiplanar420(dst->format)) return ImageProc_blendImageWrapper(&args);
     if (dst->format == kRgb888 || dst->format == kBgr888) return blendRows(args, blendRgb);
     if (dst->format == kUint8) return blendRows(args, blendBytes<0>);
@@ -134,6 +145,7 @@ Status ImageProc_blend(ImageProc* proc, Image* dst, const Image* a, const Image*
 
 Status ImageProc_blendImageWrapper(ImageProcBlendArgs* args) {
     const Image* dst = args->dst;
+    if (!canBlend(*args)) return kInvalidArgument;
     if (dst->format == kRgb888) {
         if (args->alpha->width < 3 * int64_t{dst->width}) return kInvalidArgument;
         return blendRows(*args, [](uint8_t* out, const uint8_t* a, const uint8_t* b, const uint8_t* weights,

@@ -7,6 +7,8 @@
 #include <type_traits>
 
 #include "core/numbers.h"
+#include "core/wide_vectors.h"
+#include "image_proc/planes.h"
 
 namespace KAV_ENGINE {
 
@@ -60,7 +62,8 @@ void filterEdge(uint16_t* out, const Sample* in, int32_t begin, int32_t end, int
 // Filters a row of `width` pixels of interleaved channels; samples beyond its ends repeat the last ones. Sums
 // are rounded, but with kTruncates the columns in groups of eight take truncated terms.
 template <int kRadius, int kChannels, bool kTruncates, class Sample>
-void gaussRow(uint16_t* __restrict out, const Sample* __restrict in, int32_t width, const GaussTaps& taps) {
+KAV_WIDE_VECTORS void gaussRow(uint16_t* __restrict out, const Sample* __restrict in, int32_t width,
+                               const GaussTaps& taps) {
     using Pair = gauss::Pair<Sample>;
     constexpr int32_t kShift = gauss::kRowShift<Sample>, kHalf = 1 << (kShift - 1);
     const uint16_t t0 = taps.at[0], t1 = taps.at[1], t2 = taps.at[2], t3 = taps.at[3];
@@ -92,7 +95,8 @@ void gaussRow(uint16_t* __restrict out, const Sample* __restrict in, int32_t wid
 // Combines seven filtered rows into one of `count` 8-bit samples. In groups of eight each product is rounded;
 // the rest takes one exact sum (kExactTail) or seven rounded products.
 template <bool kExactTail>
-void gaussColumn(uint8_t* __restrict out, const uint16_t* const* rows, int32_t count, const GaussTaps& taps) {
+KAV_WIDE_VECTORS void gaussColumn(uint8_t* __restrict out, const uint16_t* const* rows, int32_t count,
+                                  const GaussTaps& taps) {
     // As signed numbers, which the values fit and the fast products need.
     const auto row = [rows](int32_t i) { return reinterpret_cast<const int16_t*>(rows[i]); };
     const int16_t *r0 = row(0), *r1 = row(1), *r2 = row(2), *r3 = row(3), *r4 = row(4), *r5 = row(5),
@@ -125,7 +129,7 @@ void gaussColumn(uint8_t* __restrict out, const uint16_t* const* rows, int32_t c
 }
 
 // The same for 16-bit samples: truncated terms in groups of eight, one rounded sum after them.
-inline void gaussColumn16(uint16_t* __restrict out, const uint16_t* const* rows, int32_t count,
+inline void gaussColumn16(Stored<uint16_t>* __restrict out, const uint16_t* const* rows, int32_t count,
                           const GaussTaps& taps) {
     const uint16_t *r0 = rows[0], *r1 = rows[1], *r2 = rows[2], *r3 = rows[3], *r4 = rows[4], *r5 = rows[5],
                    *r6 = rows[6];
@@ -146,8 +150,8 @@ inline void gaussColumn16(uint16_t* __restrict out, const uint16_t* const* rows,
 // The next two blur `count` columns from `first` on down 2 * kRadius + 1 filtered rows of 8-bit samples, and
 // keep the fraction bits. Here each product is rounded by itself, or the centre's is truncated.
 template <int kRadius, bool kTruncatesCentre>
-void gaussColumnTerms(int16_t* __restrict out, const uint16_t* const* rows, int32_t first, int32_t count,
-                      const GaussTaps& taps) {
+KAV_WIDE_VECTORS void gaussColumnTerms(int16_t* __restrict out, const uint16_t* const* rows, int32_t first,
+                                       int32_t count, const GaussTaps& taps) {
     const auto pairTerm = [=](int32_t k, int32_t x) {
         return roundedProduct(static_cast<int16_t>(rows[kRadius - k][x] + rows[kRadius + k][x]),
                               static_cast<int16_t>(taps.at[k]));

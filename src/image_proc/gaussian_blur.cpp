@@ -108,8 +108,8 @@ Order orderAt(int32_t position, int32_t length, int32_t radius) {
     return position < length - radius - 1 ? Order::paired : Order::backwards;
 }
 
-template <class Sample, int kShift, class Tap>
-void store(Sample* out, const Tap* sums, int32_t count) {
+template <class Sample, int kShift, class Out, class Tap>
+void store(Out* out, const Tap* sums, int32_t count) {
     for (int32_t i = 0; i < count; ++i) {
         if constexpr (std::is_same_v<Tap, float>) {
             out[i] = sums[i];
@@ -120,8 +120,8 @@ void store(Sample* out, const Tap* sums, int32_t count) {
     }
 }
 
-template <int kChannels, class Middle, int kShift, class Sample, class Tap>
-void blurAlongRow(Middle* out, const Sample* row, int32_t width, const Kernel<Tap>& kernel) {
+template <int kChannels, class Sample, int kShift, class Middle, class Tap>
+void blurAlongRow(Middle* out, const Stored<Sample>* row, int32_t width, const Kernel<Tap>& kernel) {
     const int32_t radius = kernel.radius;
     Sample window[(kChunk + 2 * kMaxRadius) * kChannels];
     Tap sums[kChunk * kChannels];
@@ -132,7 +132,7 @@ void blurAlongRow(Middle* out, const Sample* row, int32_t width, const Kernel<Ta
                                                           : width;
         end = std::min({begin + kChunk, orderEnd, width});
         for (int32_t x = begin - radius, i = 0; x < end + radius; ++x) {
-            const Sample* pixel = row + std::clamp(x, 0, width - 1) * kChannels;
+            const Stored<Sample>* pixel = row + std::clamp(x, 0, width - 1) * kChannels;
             for (int32_t c = 0; c < kChannels; ++c) window[i++] = pixel[c];
         }
         const int32_t count = (end - begin) * kChannels;
@@ -152,8 +152,8 @@ Status blurPlane(ImageProc* proc, const Image& dst, const Image& src, const Kern
 
     const Status status = forBands(proc->executor, height, [&](Band band) {
         for (int32_t y = band.begin; y < band.end; ++y) {
-            blurAlongRow<kChannels, Middle, kRowShift>(
-                &middle[y * values], reinterpret_cast<const Sample*>(rowOf(&src, y)), width, kernel);
+            blurAlongRow<kChannels, Sample, kRowShift>(&middle[y * values], samplesOf<Sample>(&src, y), width,
+                                                       kernel);
         }
         return kOk;
     });
@@ -163,7 +163,7 @@ Status blurPlane(ImageProc* proc, const Image& dst, const Image& src, const Kern
         Tap sums[kChunk];
         for (int32_t y = band.begin; y < band.end; ++y) {
             const Order order = orderAt(y, height, kernel.radius);
-            auto* out = reinterpret_cast<Sample*>(rowOf(&dst, y));
+            Stored<Sample>* out = samplesOf<Sample>(&dst, y);
             for (int32_t i = 0; i < values; i += kChunk) {
                 const int32_t count = std::min<int32_t>(kChunk, values - i);
                 weigh(sums, count, kernel, order,

@@ -1,5 +1,6 @@
 #include "image_proc/gauss_rows.h"
 #include "image_proc/image_proc.h"
+#include "image_proc/planes.h"
 #include "image_proc/row_window.h"
 #include "math/raw_double.h"
 
@@ -34,10 +35,10 @@ Status blur7x7(ImageProc* proc, Image* dst, const Image* src, double sigma, cons
     return slideRows<3, uint16_t>(
         proc->heap, proc->executor, src->height, values,
         [&](uint16_t* out, int32_t y) {
-            gaussRow<3, kChannels, true>(out, reinterpret_cast<const Sample*>(rowOf(src, y)), width, taps);
+            gaussRow<3, kChannels, true>(out, samplesOf<Sample>(src, y), width, taps);
         },
         [&](int32_t y, const uint16_t* const* rows) {
-            combine(reinterpret_cast<Sample*>(rowOf(dst, y)), rows, values, taps);
+            combine(samplesOf<Sample>(dst, y), rows, values, taps);
         });
 }
 

@@ -1,12 +1,37 @@
-// Single planes of images, as images of their own.
+// The planes of images, as samples and as images of their own.
 #pragma once
 
 #include <algorithm>
 #include <cstring>
+#include <type_traits>
 
 #include "image/image.h"
 
 namespace KAV_ENGINE {
+
+// A sample of a plane of the caller's, which may stand at any address.
+template <class T>
+struct [[gnu::packed, gnu::may_alias]] Unaligned {
+    T value;
+
+    operator T() const {
+        return value;
+    }
+    void operator=(T newValue) {
+        value = newValue;
+    }
+};
+template <class T>
+using Stored = std::conditional_t<sizeof(T) == 1, T, Unaligned<T>>;
+
+template <class T>
+Stored<T>* samplesOf(const Image* image, int32_t row) {
+    return reinterpret_cast<Stored<T>*>(rowOf(image, row));
+}
+
+inline bool isEmpty(const Image& image) {
+    return image.width < 1 || image.height < 1;
+}
 
 constexpr bool isSemiplanar420(ImageFormat format) {
     return format == kYuv420Semiplanar || format == kYvu420Semiplanar;

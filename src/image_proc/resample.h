@@ -5,9 +5,14 @@
 #include <algorithm>
 #include <cstdint>
 #include <cstring>
+#include <utility>
 
+#include "concurrent/bands.h"
+#include "core/heap.h"
 #include "core/numbers.h"
+#include "core/wide_vectors.h"
 #include "image_proc/byte_window.h"
+#include "image_proc/planes.h"
 
 namespace KAV_ENGINE {
 
@@ -20,8 +25,12 @@ struct Stretch {
     int32_t groups;  // up to here, from `left`, whole groups of eight take 7-bit weights
     int32_t right;   // columns from this one on lie on or behind the last source column
 
-    // Both sizes are from 1 to kLargest.
     static constexpr int32_t kLargest = 65535;
+    static bool takes(const Image& image) {
+        return image.width >= 1 && image.width <= kLargest && image.height >= 1 && image.height <= kLargest;
+    }
+
+    // Both sizes are from 1 to kLargest.
     Stretch(int32_t from, int32_t to) : from(from), to(to) {
         step = std::max(static_cast<int32_t>((int64_t{from} << 15) / to), 1);
         offset = static_cast<int32_t>((int64_t{from} - to) * 32768 / (2 * int64_t{to}));
@@ -141,11 +150,11 @@ namespace resampling {
 // Groups of eight with 7-bit weights: positions are rounded to 1/128 pixel from the first column of the
 // group.
 template <class Sample>
-void mixGroup(Sample* line, const Sample* row, uint32_t position, uint32_t step) {
-    const Sample* first = row + (position >> 15);
+void mixGroup(Sample* line, const Stored<Sample>* row, uint32_t position, uint32_t step) {
+    const Stored<Sample>* first = row + (position >> 15);
     for (uint32_t j = 0; j < 8; ++j) {
         const uint32_t lane = ((position & 32767) >> 8) + ((j * step + 128) >> 8), weight = lane & 127;
-        const Sample* at = first + (lane >> 7);
+        const Stored<Sample>* at = first + (lane >> 7);
         line[j] = static_cast<Sample>((at[0] * (128 - weight) + at[1] * weight + 64) >> 7);
     }
 }
@@ -194,7 +203,7 @@ int32_t mixInWindows(typename Layout::Line* line, const uint8_t* row, const Stre
 
 // Resamples a row of `stretch.from` pixels into a line of `stretch.to`.
 template <class Layout>
-void stretchRow(typename Layout::Line* __restrict line, const typename Layout::Sample* __restrict row,
+void stretchRow(typename Layout::Line* __restrict line, const Stored<typename Layout::Sample>* __restrict row,
                 const Stretch& stretch) {
     constexpr int32_t kChannels = Layout::kChannels;
     constexpr bool isBytes = sizeof(typename Layout::Sample) == 1;
@@ -226,7 +235,7 @@ void stretchRow(typename Layout::Line* __restrict line, const typename Layout::S
     }
     if constexpr (isBytes && kChannels <= 2) x = resampling::mixInWindows<Layout>(line, row, stretch, x);
     for (uint32_t position = positionOf(x); x < stretch.right; ++x, position += step) {
-        const typename Layout::Sample* at = row + (position >> 15) * kChannels;
+        const Stored<typename Layout::Sample>* at = row + (position >> 15) * kChannels;
         const auto weight = static_cast<int32_t>(position & 32767);
         for (int32_t c = 0; c < kChannels; ++c) {
             line[x * kChannels + c] = Layout::along(at[c], at[c + kChannels], weight);
@@ -237,14 +246,52 @@ void stretchRow(typename Layout::Line* __restrict line, const typename Layout::S
 
 // Mixes two lines of `width` pixels into a row; `weight` is that of the lower line.
 template <class Layout>
-void mixRows(typename Layout::Sample* __restrict row, const typename Layout::Line* __restrict upper,
-             const typename Layout::Line* __restrict lower, int32_t width, int32_t weight) {
+KAV_WIDE_VECTORS void mixRows(Stored<typename Layout::Sample>* __restrict row,
+                              const typename Layout::Line* __restrict upper,
+                              const typename Layout::Line* __restrict lower, int32_t width, int32_t weight) {
     int32_t i = 0;
     if constexpr (Layout::kGroupAcross > 0) {
         const int32_t grouped = width / Layout::kGroupAcross * Layout::kGroupAcross * Layout::kChannels;
         for (; i < grouped; ++i) row[i] = Layout::acrossGrouped(upper[i], lower[i], weight);
     }
     for (; i < width * Layout::kChannels; ++i) row[i] = Layout::across(upper[i], lower[i], weight);
+}
+
+// Resamples the first plane to the destination's size. `workers` is an executor or a Pel.
+template <class Layout, class Workers>
+Status resamplePlane(Heap2* heap, Workers* workers, const Image& dst, const Image& src) {
+    using Line = typename Layout::Line;
+    using Sample = typename Layout::Sample;
+    if (isEmpty(dst) || isEmpty(src)) return kOk;
+    if (!Stretch::takes(dst) || !Stretch::takes(src)) return kInvalidArgument;
+
+    const Stretch stretch(src.width, dst.width);
+    const Bands bands = cutRows(workers, dst.height);
+    const int64_t lineLength = int64_t{dst.width} * Layout::kChannels;
+    HeapBlock<Line> lines(heap, bands.count * 2 * lineLength);
+    if (!lines) return kOutOfMemory;
+
+    return forBands(workers, bands, [&](Band band) {
+        // Each source row is stretched once, and its line kept while result rows lie beside it.
+        Line* upper = lines.get() + 2 * band.index * lineLength;
+        Line* lower = upper + lineLength;
+        int32_t upperRow = -1, lowerRow = -1;
+        for (int32_t y = band.begin; y < band.end; ++y) {
+            const RowPair rows(y, src.height, dst.height);
+            if (rows.upper == lowerRow && rows.upper != upperRow) {
+                std::swap(upper, lower);
+                std::swap(upperRow, lowerRow);
+            }
+            if (rows.upper != upperRow) {
+                stretchRow<Layout>(upper, samplesOf<Sample>(&src, upperRow = rows.upper), stretch);
+            }
+            if (rows.lower != lowerRow) {
+                stretchRow<Layout>(lower, samplesOf<Sample>(&src, lowerRow = rows.lower), stretch);
+            }
+            mixRows<Layout>(samplesOf<Sample>(&dst, y), upper, lower, dst.width, rows.weight);
+        }
+        return kOk;
+    });
 }
 
 }  // namespace KAV_ENGINE

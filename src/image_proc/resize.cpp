@@ -1,8 +1,4 @@
-#include <algorithm>
-#include <utility>
-
 #include "concurrent/bands.h"
-#include "core/heap.h"
 #include "image_proc/image_proc.h"
 #include "image_proc/planes.h"
 #include "image_proc/resample.h"
@@ -11,54 +7,15 @@ namespace KAV_ENGINE {
 
 namespace {
 
-bool isEmpty(const Image& image) {
-    return image.width < 1 || image.height < 1;
-}
-
-bool isTooLarge(const Image& image) {
-    return std::max(image.width, image.height) > Stretch::kLargest;
-}
-
-// Resamples the first plane.
 template <class Layout>
 Status resample(ImageProc* proc, const Image& dst, const Image& src) {
-    using Line = typename Layout::Line;
-    using Sample = typename Layout::Sample;
-    if (isEmpty(dst) || isEmpty(src)) return kOk;
-    if (isTooLarge(dst) || isTooLarge(src)) return kInvalidArgument;
-
-    const Stretch stretch(src.width, dst.width);
-    const Bands bands = cutRows(proc->executor, dst.height);
-    const int64_t lineLength = int64_t{dst.width} * Layout::kChannels;
-    HeapBlock<Line> lines(proc->heap, bands.count * 2 * lineLength);
-    if (!lines) return kOutOfMemory;
-
-    return forBands(proc->executor, bands, [&](Band band) {
-        // Each source row is stretched once, and its line kept while result rows lie beside it.
-        Line* upper = lines.get() + 2 * band.index * lineLength;
-        Line* lower = upper + lineLength;
-        int32_t upperRow = -1, lowerRow = -1;
-        const auto stretchInto = [&](Line* line, int32_t row) {
-            stretchRow<Layout>(line, reinterpret_cast<const Sample*>(rowOf(&src, row)), stretch);
-        };
-        for (int32_t y = band.begin; y < band.end; ++y) {
-            const RowPair rows(y, src.height, dst.height);
-            if (rows.upper == lowerRow && rows.upper != upperRow) {
-                std::swap(upper, lower);
-                std::swap(upperRow, lowerRow);
-            }
-            if (rows.upper != upperRow) stretchInto(upper, upperRow = rows.upper);
-            if (rows.lower != lowerRow) stretchInto(lower, lowerRow = rows.lower);
-            mixRows<Layout>(reinterpret_cast<Sample*>(rowOf(&dst, y)), upper, lower, dst.width, rows.weight);
-        }
-        return kOk;
-    });
+    return resamplePlane<Layout>(proc->heap, proc->executor, dst, src);
 }
 
 // The 32-bit orders other than kRgba8888: rows are mixed before columns, and everything is truncated.
 Status resampleTruncating(ImageProc* proc, const Image& dst, const Image& src) {
     if (isEmpty(dst) || isEmpty(src)) return kOk;
-    if (isTooLarge(dst) || isTooLarge(src)) return kInvalidArgument;
+    if (!Stretch::takes(dst) || !Stretch::takes(src)) return kInvalidArgument;
     const Stretch stretch(src.width, dst.width);
     return forBands(proc->executor, dst.height, [&](Band band) {
         for (int32_t y = band.begin; y < band.end; ++y) {

@@ -8,16 +8,9 @@
 #include <cstdint>
 
 #include "core/numbers.h"
-#include "image_proc/byte_window.h"
+#include "image_proc/neighbours.h"
 
 namespace KAV_ENGINE {
-
-// An 8-bit plane or, for chroma, a plane of byte pairs with its size in pairs.
-struct WarpSource {
-    const uint8_t* plane;
-    ptrdiff_t pitch;
-    int32_t width, height;
-};
 
 // What tells the warps apart. Eight pixels (or four pairs) form a group, with weights relative to its first
 // one, when they share two source rows and the step along the row is at least leastStep and below the limit.
@@ -61,6 +54,33 @@ inline uint8_t quickSample(const uint8_t* at, ptrdiff_t pitch, WarpPoint point) 
     const int32_t top = at[0] * (128 - fx) + at[1] * fx;
     const int32_t bottom = at[pitch] * (128 - fx) + at[pitch + 1] * fx;
     return static_cast<uint8_t>(((128 - fy) * top + fy * bottom + 8192) >> 14);
+}
+
+// fineSample of both bytes of pairs along a path; all lie inside the source.
+template <int kRounding = 0>
+void finePairs(uint8_t* __restrict out, int32_t pairs, const WarpSource& source, WarpPoint point,
+               WarpPoint step) {
+    constexpr int32_t kChunk = 16;  // pairs at a time
+    for (int32_t done = 0; done < pairs; done += kChunk) {
+        const int32_t count = std::min(kChunk, pairs - done);
+        uint8_t a[2 * kChunk], b[2 * kChunk], c[2 * kChunk], d[2 * kChunk];  // left and right, and below them
+        int16_t fx[2 * kChunk], fy[2 * kChunk];
+        for (int32_t i = 0; i < count; ++i, point = point + step) {
+            const uint8_t* at = source.plane + (point.y >> 15) * source.pitch + 2 * (point.x >> 15);
+            std::memcpy(a + 2 * i, at, 2);
+            std::memcpy(b + 2 * i, at + 2, 2);
+            std::memcpy(c + 2 * i, at + source.pitch, 2);
+            std::memcpy(d + 2 * i, at + source.pitch + 2, 2);
+            fx[2 * i] = fx[2 * i + 1] = static_cast<int16_t>(point.x & 32767);
+            fy[2 * i] = fy[2 * i + 1] = static_cast<int16_t>(point.y & 32767);
+        }
+        for (int32_t i = 0; i < 2 * count; ++i) {
+            const int32_t top = (a[i] * 32768 + static_cast<int16_t>(b[i] - a[i]) * fx[i]) >> 10;
+            const int32_t bottom = (c[i] * 32768 + static_cast<int16_t>(d[i] - c[i]) * fx[i]) >> 10;
+            const int32_t sum = top * 32768 + static_cast<int16_t>(bottom - top) * fy[i];
+            out[2 * done + i] = static_cast<uint8_t>((sum + kRounding) >> 20);
+        }
+    }
 }
 
 // The steps of a group, rounded to 1/128 pixel.
@@ -129,7 +149,7 @@ void sampleWideGroup(uint8_t* out, const WarpSource& source, WarpPoint point, Wa
 
 // A Writer receives the samples: luma(row, x, value) with row 0 or 1 of the pair, chroma(x, first, second)
 // with x the first byte of the pair, and noLuma(row, x) and noChroma(x) for positions outside the source. It
-// may have chromaGroup(x, values) for four pairs at once.
+// may have lumaGroup(row, x, values) and chromaGroup(x, values) for eight bytes at once.
 template <WarpRules kRules, class Writer>
 class RowPairWarp {
   public:
@@ -195,6 +215,13 @@ class RowPairWarp {
         return step.x >= kRules.leastStep && step.x < stepLimit && lastY >= 0 && lastY < 32768;
     }
 
+    void writeLuma(int32_t row, int32_t x, const uint8_t* values, int32_t count = 8) const {
+        if constexpr (requires { writer_.lumaGroup(row, x, values); }) {
+            if (count == 8) return writer_.lumaGroup(row, x, values);
+        }
+        for (int32_t k = 0; k < count; ++k) writer_.luma(row, x + k, values[k]);
+    }
+
     template <int kChannels>
     static void sampleGroup(uint8_t* out, const WarpSource& source, WarpPoint point, WarpPoint step,
                             const warp::GroupSteps<kChannels>& steps) {
@@ -211,24 +238,28 @@ class RowPairWarp {
                    const warp::GroupSteps<1>& steps) const {
         uint8_t values[8];
         sampleGroup<1>(values, luma_, point, step, steps);
-        for (int32_t k = 0; k < 8; ++k) writer_.luma(row, x + k, values[k]);
+        writeLuma(row, x, values);
     }
 
     void innerLuma(int32_t row, int32_t x, int32_t count, WarpPoint point, WarpPoint step) const {
         const int32_t end = x + count;
         const warp::GroupSteps<1> steps(step);
-        while (x < end) {
-            const bool whole = end - x >= 8;
-            if (kRules.innerGroups && whole && formsGroup(point, step, 8, kRules.lumaStepLimit)) {
+        const NeighbourFinder finder(luma_, static_cast<int32_t>(step.x), static_cast<int32_t>(step.y));
+        const auto sampleEach = [&](int32_t n) {
+            const auto column = static_cast<int32_t>(point.x), line = static_cast<int32_t>(point.y);
+            uint8_t values[8];
+            storeBytes(values,
+                       mixNeighbours(n == 8 ? finder.findEight(column, line) : finder.find(column, line, n)));
+            writeLuma(row, x, values, n);
+        };
+        for (; x + 8 <= end; x += 8, point = point + step * 8) {
+            if (kRules.innerGroups && formsGroup(point, step, 8, kRules.lumaStepLimit)) {
                 lumaGroup(row, x, point, step, steps);
-                x += 8;
-                point = point + step * 8;
-                continue;
-            }
-            for (int32_t stop = whole ? x + 8 : end; x < stop; ++x, point = point + step) {
-                writer_.luma(row, x, warp::quickSample(sampleAt(luma_, 1, point), luma_.pitch, point));
+            } else {
+                sampleEach(8);
             }
         }
+        if (x < end) sampleEach(end - x);
     }
 
     void borderLuma(int32_t row, int32_t x, int32_t count, WarpPoint point, WarpPoint step) const {
@@ -258,6 +289,14 @@ class RowPairWarp {
         }
     }
 
+    void writeChroma(int32_t x, const uint8_t* values) const {
+        if constexpr (requires { writer_.chromaGroup(x, values); }) {
+            writer_.chromaGroup(x, values);
+        } else {
+            for (int32_t k = 0; k < 8; k += 2) writer_.chroma(x + k, values[k], values[k + 1]);
+        }
+    }
+
     void finePair(int32_t x, WarpPoint point) const {
         const uint8_t* at = sampleAt(chroma_, 2, point);
         writer_.chroma(x, warp::fineSample(at, 2, chroma_.pitch, point),
@@ -271,18 +310,17 @@ class RowPairWarp {
             if (x < groupsEnd && formsGroup(point, step, 4, kRules.chromaStepLimit)) {
                 uint8_t values[8];
                 sampleGroup<2>(values, chroma_, point, step, steps);
-                if constexpr (requires { writer_.chromaGroup(x, values); }) {
-                    writer_.chromaGroup(x, values);
-                } else {
-                    for (int32_t k = 0; k < 8; k += 2) writer_.chroma(x + k, values[k], values[k + 1]);
-                }
+                writeChroma(x, values);
                 x += 8;
                 point = point + step * 4;
                 continue;
             }
-            for (int32_t stop = x < groupsEnd ? x + 8 : end; x < stop; x += 2, point = point + step) {
-                finePair(x, point);
-            }
+            const int32_t pairs = x < groupsEnd ? 4 : (end - x + 1) / 2;
+            uint8_t values[kRules.chunk + 1];
+            warp::finePairs(values, pairs, chroma_, point, step);
+            for (int32_t i = 0; i < 2 * pairs; i += 2) writer_.chroma(x + i, values[i], values[i + 1]);
+            x += 2 * pairs;
+            point = point + step * pairs;
         }
     }
 

@@ -59,12 +59,12 @@ Status shrinkPlane(ImageProc* proc, const Image& dst, const Image& src) {
                 return std::max<int64_t>(row * src.height * 32768 - 1, 0) / dst.height;
             };
             const Footprint rows(edge(y), edge(y + 1), src.height);
-            auto* out = reinterpret_cast<Sample*>(rowOf(&dst, y));
+            Stored<Sample>* out = samplesOf<Sample>(&dst, y);
             for (int32_t x = 0; x < dst.width; ++x) {
                 const Footprint columns(x * step, (x + 1) * step, src.width);
                 Sum sums[kChannels] = {};
                 rows.forEach([&](int32_t row, int32_t rowWeight) {
-                    const auto* samples = reinterpret_cast<const Sample*>(rowOf(&src, row));
+                    const Stored<Sample>* samples = samplesOf<Sample>(&src, row);
                     columns.forEach([&](int32_t column, int32_t weight) {
                         for (int32_t c = 0; c < kChannels; ++c) {
                             sums[c] +=

@@ -28,7 +28,7 @@ void warpSamples(const Image* dst, const Image* src, const WarpBlock& block, int
     const WarpRow row = block.row(y);
     if (row.dx < 1) return;
     const WarpRegions regions = findRegions(row, lumaLimits(src), block);
-    auto* out = reinterpret_cast<Sample*>(rowOf(dst, y));
+    Stored<Sample>* out = samplesOf<Sample>(dst, y);
 
     const auto fill = [&](int32_t begin, int32_t end) {
         if (flags.fillOutside) std::fill(out + begin * kChannels, out + end * kChannels, Sample{0});
@@ -37,7 +37,7 @@ void warpSamples(const Image* dst, const Image* src, const WarpBlock& block, int
         WarpRow at = row.from(begin - block.left);
         for (int32_t x = begin; x < end; ++x, at.x += at.dx, at.y += at.dy) {
             const Spot spot(src, 0, at.x, at.y);
-            const auto* pixel = reinterpret_cast<const Sample*>(spot.row) + spot.column * kChannels;
+            const auto* pixel = reinterpret_cast<const Stored<Sample>*>(spot.row) + spot.column * kChannels;
             for (int32_t c = 0; c < kChannels; ++c) out[x * kChannels + c] = pixel[c];
         }
     };
@@ -45,8 +45,8 @@ void warpSamples(const Image* dst, const Image* src, const WarpBlock& block, int
         WarpRow at = row.from(begin - block.left);
         for (int32_t x = begin; x < end; ++x, at.x += at.dx, at.y += at.dy) {
             const Spot spot(src, 0, at.x, at.y);
-            const auto* p0 = reinterpret_cast<const Sample*>(spot.row) + spot.column * kChannels;
-            const auto* p1 = reinterpret_cast<const Sample*>(spot.below) + spot.column * kChannels;
+            const auto* p0 = reinterpret_cast<const Stored<Sample>*>(spot.row) + spot.column * kChannels;
+            const auto* p1 = reinterpret_cast<const Stored<Sample>*>(spot.below) + spot.column * kChannels;
             const Wide fx = spot.fx, fy = spot.fy;
             for (int32_t c = 0; c < kChannels; ++c) {
                 const Wide top = (p0[c] * (32768 - fx) + p0[c + kChannels] * fx) >> 15;
@@ -72,20 +72,6 @@ uint8_t fineSample(const Spot& spot, int32_t at, int32_t across) {
     return static_cast<uint8_t>(((32768 - spot.fy) * (top >> 10) + spot.fy * (bottom >> 10)) >> 20);
 }
 
-// Eight pixels of any rows with 7-bit weights, from the first one's place on.
-void coarseSamples(uint8_t* __restrict out, const Spot& spot, const WarpRow& row) {
-    const ptrdiff_t pitch = spot.below - spot.row;
-    const auto dx = static_cast<int32_t>(row.dx), dy = static_cast<int32_t>(row.dy);
-    for (int32_t j = 0; j < 8; ++j) {
-        const int32_t x = spot.fx + j * dx, y = spot.fy + j * dy;
-        const int32_t wx = x >> 8 & 127, wy = y >> 8 & 127;
-        const uint8_t *p0 = spot.row + (y >> 15) * pitch + spot.column + (x >> 15), *p1 = p0 + pitch;
-        const int32_t top = p0[0] * (128 - wx) + p0[1] * wx;
-        const int32_t bottom = p1[0] * (128 - wx) + p1[1] * wx;
-        out[j] = static_cast<uint8_t>(((128 - wy) * top + wy * bottom + 8192) >> 14);
-    }
-}
-
 // The runs of plane 0 of an 8-bit block. Eight pixels that lie between the same two source rows form a group,
 // whose positions are rounded to 1/128 pixel from its first one.
 class LumaRun {
@@ -97,7 +83,8 @@ class LumaRun {
           row_(row),
           left_(left),
           formsGroups_(row.dx <= 65534),
-          steps_(formsGroups_ ? WarpPoint{row.dx, row.dy} : WarpPoint{0, 0}) {}
+          steps_(formsGroups_ ? WarpPoint{row.dx, row.dy} : WarpPoint{0, 0}),
+          finder_(source_, static_cast<int32_t>(row.dx), static_cast<int32_t>(row.dy)) {}
 
     void copy(int32_t begin, int32_t end) const {
         for (int32_t x = begin; x < end; ++x) {
@@ -123,7 +110,10 @@ class LumaRun {
         forGroups(
             begin, end,
             [&](int32_t x, WarpPoint at) { warp::sampleGroup<1, 0>(out_ + x, source_, at, steps_); },
-            [&](int32_t x, WarpPoint at) { coarseSamples(out_ + x, Spot(src_, 0, at.x, at.y), row_); },
+            [&](int32_t x, WarpPoint at) {
+                const auto column = static_cast<int32_t>(at.x), line = static_cast<int32_t>(at.y);
+                storeBytes(out_ + x, mixNeighbours(finder_.findEight(column, line)));
+            },
             [&](int32_t x) {
                 for (; x < end; ++x) {
                     const Spot spot = spotAt(x);
@@ -160,6 +150,7 @@ class LumaRun {
     const int32_t left_;
     const bool formsGroups_;
     const warp::GroupSteps<1> steps_;
+    const NeighbourFinder finder_;
 };
 
 void warpLumaRow(uint8_t* out, const WarpBlock& block, const Image* src, const WarpRow& row,

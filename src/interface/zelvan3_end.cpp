@@ -1,6 +1,5 @@
 // The end of a capture, and what it leaves behind.
 #include <algorithm>
-#include <cmath>
 
 #include "core/numbers.h"
 #include "interface/zelvan3_context.h"
@@ -23,34 +22,34 @@ void setStrip(int32_t* strip, int32_t left, int32_t right, int32_t height) {
     std::copy_n(edges, 4, strip);
 }
 
-// Cuts two strips, each as wide as a frame: where the sweep started, and a full turn from there. Returns
-// whether they can be joined.
-bool cutStrips(Zelvan3Context& context, int32_t direction, double lastCenter) {
-    const int32_t width = context.outputImage.width, height = context.outputImage.height;
-    const int32_t frame = isTurned(context.outputRotation) ? context.inputHeight : context.inputWidth;
-    const bool toLeft = direction == KAVORI_SWEEP_LEFT;
-    const bool isKnown = toLeft || direction == KAVORI_SWEEP_RIGHT;
-    const double travelled = toLeft ? width - (frame / 2 + lastCenter) : lastCenter - frame * 0.5;
-    if (isKnown && width > 0 && !(context.sweptAngle > 0.0)) {
-        context.sweptAngle = travelled / width * context.goalAngle;
-    }
-    const double angle = context.info360.sweptAngle = context.sweptAngle;
-    setStrip(context.stripA, 0, 0, height);
-    setStrip(context.stripB, 0, 0, height);
-    if (!isKnown || width < 1 || !(angle > 0.0) || !std::isfinite(angle)) return false;
+// Of a frame along the canvas.
+int32_t frameLength(const Zelvan3Context& context) {
+    return isTurned(context.outputRotation) ? context.inputHeight : context.inputWidth;
+}
 
+// How many columns of the canvas a full turn takes; 0 when that is not known. Finds the swept angle on the
+// way if the host has not told it.
+double measureTurn(Zelvan3Context& context, int32_t direction, double lastCenter) {
+    const int32_t width = context.outputImage.width, frame = frameLength(context);
+    const bool toLeft = direction == KAVORI_SWEEP_LEFT;
+    const bool isKnown = width > 0 && (toLeft || direction == KAVORI_SWEEP_RIGHT);
+    const double travelled = toLeft ? width - (frame / 2 + lastCenter) : lastCenter - frame * 0.5;
+    if (isKnown && !(context.sweptAngle > 0.0)) context.sweptAngle = travelled / width * context.goalAngle;
+    const double angle = context.info360.sweptAngle = context.sweptAngle;
     const double turn = travelled * kFullTurn / angle;
-    if (!(std::fabs(turn) < 0x10000000)) return false;
-    if (toLeft) {
-        const int32_t begin = std::max(toInt32(width - turn - frame), 0);
-        setStrip(context.stripA, width - frame, width, height);
-        setStrip(context.stripB, begin, begin + frame, height);
-    } else {
-        const int32_t begin = std::min(toInt32(turn), width - frame);
-        setStrip(context.stripA, 0, frame, height);
-        setStrip(context.stripB, begin, begin + frame, height);
-    }
-    return angle >= kLeastToClose;
+    return isKnown && angle > 0.0 && turn >= 1.0 && turn < 0x10000000 ? turn : 0.0;
+}
+
+// Cuts two strips, each as wide as a frame: where the sweep started, and a full turn from there or as near to
+// that as the canvas goes.
+void cutStrips(Zelvan3Context& context, int32_t direction, double turn) {
+    const int32_t width = context.outputImage.width, height = context.outputImage.height;
+    const int32_t frame = frameLength(context), last = width - frame;
+    const bool toLeft = direction == KAVORI_SWEEP_LEFT;
+    const int32_t start = toLeft ? last : 0;
+    const int32_t again = toLeft ? std::max(toInt32(last - turn), 0) : std::min(toInt32(turn), last);
+    setStrip(context.stripA, start, start + frame, height);
+    setStrip(context.stripB, again, again + frame, height);
 }
 
 Status closeLoop(Zelvan3Context& context, int32_t* loop) {
@@ -63,12 +62,10 @@ Status closeLoop(Zelvan3Context& context, int32_t* loop) {
 }
 
 // A sweep of more than a turn shows its beginning again.
-void cutToOneTurn(Zelvan3Context& context) {
-    constexpr double kShownByEnds = 0.65;  // of a frame
-    const double shown = context.sweptAngle + kShownByEnds * context.aovy;
-    if (!(shown > kFullTurn)) return;
+void cutToOneTurn(Zelvan3Context& context, double turn) {
     int32_t* rect = context.clipRect;
-    rect[kRight] = rect[kLeft] + toInt32((rect[kRight] - rect[kLeft]) / shown * kFullTurn);
+    if (turn == 0.0 || rect[kRight] - rect[kLeft] <= turn) return;
+    rect[kRight] = rect[kLeft] + (toInt32(turn) & ~1);
     context.sweptAngle = kFullTurn;
 }
 
@@ -78,7 +75,10 @@ Status findClippingRect(Zelvan3Context& context) {
 
 Status finishLoop(Zelvan3Context& context, int32_t direction, double lastCenter) {
     int32_t loop[4] = {};
-    const bool isFull = cutStrips(context, direction, lastCenter);
+    const double turn = measureTurn(context, direction, lastCenter);
+    for (int32_t* strip : {context.stripA, context.stripB}) setStrip(strip, 0, 0, context.outputImage.height);
+    if (turn > 0.0) cutStrips(context, direction, turn);
+    const bool isFull = turn > 0.0 && context.sweptAngle >= kLeastToClose;
     const Status closed = isFull ? closeLoop(context, loop) : kOk;
     if (isFull && closed == kOk) context.endStatus = kLoopClosed;
     const Status found = findClippingRect(context);
@@ -86,7 +86,7 @@ Status finishLoop(Zelvan3Context& context, int32_t direction, double lastCenter)
         context.clipRect[kLeft] = loop[kLeft];
         context.clipRect[kRight] = loop[kRight];
     } else {
-        cutToOneTurn(context);
+        cutToOneTurn(context, turn);
     }
     return closed != kOk ? closed : found;
 }

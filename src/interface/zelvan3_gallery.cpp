@@ -43,16 +43,19 @@ struct Size {
     int32_t width, height;
 };
 
-// The full sphere for a picture of this width. Unless the picture goes all the way round, the scale is that
-// of the frames.
-Size sphereOf(const Zelvan3Context& context, int32_t width, bool isFullTurn) {
-    if (isFullTurn) return {width, width / 2};
+// How many columns of the canvas a full turn takes: what it was laid out with where the sweep goes along
+// them, the scale of the frames otherwise.
+int32_t turnOf(const Zelvan3Context& context) {
+    const QPanorama4Image& stage = context.qpanorama.imageStage;
+    if (stage.axis == kAxisX) return stage.canvasSize[4] & ~1;
     const double w = context.inputWidth, h = context.inputHeight;
-    const double halfTurn = RawDouble_sqrt(w * w + h * h) / (context.aovDiagonal * kPi / 180.0) * kPi;
-    const Size sphere = {toInt32(2.0 * halfTurn) & ~1, toInt32(halfTurn) & ~1};
-    if (width <= sphere.width) return sphere;
-    if (sphere.width == 0) return {width, width / 2};
-    return {width, static_cast<int32_t>(int64_t{sphere.height} * width / sphere.width)};
+    return toInt32(RawDouble_sqrt(w * w + h * h) / context.aovDiagonal * 360.0) & ~1;
+}
+
+// The full sphere for a picture of this width. Viewers expect it to be twice as wide as high.
+Size sphereOf(const Zelvan3Context& context, int32_t width, bool isFullTurn) {
+    const int32_t whole = isFullTurn ? width : std::max(turnOf(context), width);
+    return {whole, whole / 2};
 }
 
 Status writeSegment(const Zelvan3Context& context, uint8_t* buffer, int32_t* size, const char* firstDate,

@@ -6,34 +6,18 @@
 
 using namespace KAV_ENGINE;
 
-namespace {
-
-template <class Field, class Value>
-Status store(kavori_Zelvan3* panorama, Field field, Value value) {
-    return withContext(panorama, kAnyTime, {}, [&](Zelvan3Context& context) {
-        field(context) = value;
-        return kOk;
-    });
-}
-
-template <class Field, class Value>
-Status load(kavori_Zelvan3* panorama, Field field, Value* value) {
-    return withContext(panorama, kAnyTime, {value}, [&](Zelvan3Context& context) {
-        *value = field(context);
-        return kOk;
-    });
-}
-
-}  // namespace
-
-#define KAV_SETTING(Name, Type, member)                                                        \
-    int32_t kavori_Zelvan3_set##Name(kavori_Zelvan3* panorama, Type value) {                   \
-        return store(                                                                          \
-            panorama, [](Zelvan3Context& context) -> Type& { return context.member; }, value); \
-    }                                                                                          \
-    int32_t kavori_Zelvan3_get##Name(kavori_Zelvan3* panorama, Type* value) {                  \
-        return load(                                                                           \
-            panorama, [](Zelvan3Context& context) -> Type& { return context.member; }, value); \
+#define KAV_SETTING(Name, Type, member)                                                      \
+    int32_t kavori_Zelvan3_set##Name(kavori_Zelvan3* panorama, Type value) {                 \
+        return withContext(panorama, kAnyTime, {}, [&](Zelvan3Context& context) {            \
+            context.member = value;                                                          \
+            return kOk;                                                                      \
+        });                                                                                  \
+    }                                                                                        \
+    int32_t kavori_Zelvan3_get##Name(kavori_Zelvan3* panorama, Type* value) {                \
+        return withContext(panorama, kAnyTime, {value}, [&](const Zelvan3Context& context) { \
+            *value = context.member;                                                         \
+            return kOk;                                                                      \
+        });                                                                                  \
     }
 
 KAV_SETTING(ShrinkRatio, double, qpanorama.shrinkRatio)

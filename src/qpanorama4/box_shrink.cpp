@@ -72,10 +72,11 @@ Status QPanorama4ImageFunc_shrinkImage(ParallelExecutor* executor, Pel* pel, Ima
     if (isExact(dst, src, 4)) return shrinkBy<4>(pel, dst, src);
     if (isExact(dst, src, 2)) return shrinkBy<2>(pel, dst, src);
 
-    // Whole steps first, so that the resizing has little left to do.
+    // Whole steps first, so that the resizing has little left to do. Of tiny images a step would leave nothing.
     ScopedImage step(dst->heap);
     const int64_t width = dst->width, height = dst->height;
-    if (src->width >= 4 * width && src->height >= 4 * height) {
+    const int32_t smallerSide = std::min(src->width, src->height);
+    if (src->width >= 4 * width && src->height >= 4 * height && smallerSide >= 16) {
         timer.print();
         Status status = step.init(src->format, src->width / 4 & ~3, src->height / 4 & ~3);
         timer.print();
@@ -85,7 +86,7 @@ Status QPanorama4ImageFunc_shrinkImage(ParallelExecutor* executor, Pel* pel, Ima
         timer.print();
         return status;
     }
-    if (src->width > 2 * width && src->height > 2 * height) {
+    if (src->width > 2 * width && src->height > 2 * height && smallerSide >= 4) {
         Status status = step.init(src->format, src->width / 2 & ~1, src->height / 2 & ~1);
         if (status == kOk) status = shrinkBy<2>(pel, step, src);
         return status == kOk ? QPanorama4ImageFunc_shrinkImage(executor, pel, dst, step) : status;

@@ -3,6 +3,7 @@
 #include <cstring>
 
 #include "image/image.h"
+#include "image_proc/neighbours.h"
 #include "image_proc/row_pair_warp.h"
 #include "qpanorama4/line_path.h"
 
@@ -15,79 +16,9 @@ constexpr int32_t kAhead = 64;  // bytes to where the next block's lines will re
 // What becomes of a sample of 0, which would mark the pixel as empty.
 enum class Zero { kKeep, kLift, kLiftUnlessEmpty };
 
-// Eight pixels: their neighbours, left in the low and right in the high byte, and the weights of the right
-// and the lower ones in 1/128.
-struct LumaGroup {
-    Words8 top, bottom, wx, wy;
-};
-
-// Walks along a path and finds the neighbours of its pixels; of eight at once where they lie between the same
-// two source rows and within sixteen bytes of each.
-class NeighbourWalk {
-  public:
-    NeighbourWalk(const Image* src, const LinePath& path)
-        : plane_(src->plane0),
-          pitch_(src->pitch0),
-          lastWindow_(rowOf(src, src->height - 1) + src->width - 16),
-          at_(path),
-          stepsX_(path.dx),
-          stepsY_(Words8{0, 1, 2, 3, 4, 5, 6, 7} * static_cast<uint16_t>(path.dy)) {
-        const bool hasSmallSteps = path.dx >= 0 && path.dx < 2 * 32768 && path.dy > -4096 && path.dy < 4096;
-        if (!hasSmallSteps) lastWindow_ = nullptr;
-    }
-
-    LumaGroup nextEight() {
-        const int32_t x = at_.x, y = at_.y, fractionY = y & 32767;
-        at_ = at_.from(8);
-        const uint8_t* top = plane_ + (y >> 15) * pitch_ + (x >> 15);
-        const uint8_t* bottom = top + pitch_;
-        if (bottom > lastWindow_ || static_cast<uint32_t>(fractionY + 7 * at_.dy) > 32767)
-            return findEach(plane_, pitch_, x, y, at_.dx, at_.dy, 8);
-        __builtin_prefetch(top + kAhead);
-        const Words8 positions = stepsX_.from(x & 32767);
-        const Bytes16 indices = pairIndices<1>(positions);
-        return {reinterpret_cast<Words8>(lookUp(loadBytes(top), indices)),
-                reinterpret_cast<Words8>(lookUp(loadBytes(bottom), indices)), positions & 127,
-                (stepsY_ + static_cast<uint16_t>(fractionY)) >> 8};
-    }
-
-    // The last ones, fewer than eight.
-    LumaGroup rest(int32_t count) const {
-        return findEach(plane_, pitch_, at_.x, at_.y, at_.dx, at_.dy, count);
-    }
-
-  private:
-    // Not inline, and without the object: the common case needs the registers.
-    [[gnu::noinline]] static LumaGroup findEach(const uint8_t* plane, ptrdiff_t pitch, int32_t x, int32_t y,
-                                                int32_t dx, int32_t dy, int32_t count) {
-        uint16_t top[8] = {}, bottom[8] = {}, wx[8] = {}, wy[8] = {};
-        for (int32_t i = 0; i < count; ++i, x = advance(x, dx), y = advance(y, dy)) {
-            const uint8_t* pixel = plane + (y >> 15) * pitch + (x >> 15);
-            std::memcpy(&top[i], pixel, 2);
-            std::memcpy(&bottom[i], pixel + pitch, 2);
-            wx[i] = (x >> 8) & 127;
-            wy[i] = (y >> 8) & 127;
-        }
-        return {loadWords(top), loadWords(bottom), loadWords(wx), loadWords(wy)};
-    }
-
-    const uint8_t* plane_;
-    ptrdiff_t pitch_;
-    const uint8_t*
-        lastWindow_;  // where the last sixteen bytes of the plane begin; null when the steps are too large
-    LinePath at_;
-    PixelSteps<1> stepsX_;
-    Words8 stepsY_;
-};
-
-// Bilinear: ((128 - wy) * above + wy * below + 8192) >> 14, without leaving 16 bits.
 template <Zero zero>
-Words8 mixNeighbours(const LumaGroup& at) {
-    const Words8 above = (at.top & 255) * (128 - at.wx) + (at.top >> 8) * at.wx;
-    const Words8 below = (at.bottom & 255) * (128 - at.wx) + (at.bottom >> 8) * at.wx;
-    const Words8 step = below - above;  // may be negative
-    const auto wholeStep = reinterpret_cast<Words8>(reinterpret_cast<Shorts8>(step) >> 7);
-    const Words8 value = (above + wholeStep * at.wy + ((step & 127) * at.wy >> 7) + 64) >> 7;
+Words8 mixLuma(const Neighbours& at) {
+    const Words8 value = mixNeighbours(at);
     if (zero == Zero::kKeep) return value;
     const Words8 one = Words8{} + 1, any = zero == Zero::kLift ? one : at.top | at.bottom;
     const Words8 least = any < one ? any : one;
@@ -97,24 +28,23 @@ Words8 mixNeighbours(const LumaGroup& at) {
 template <Zero zero>
 void sampleLine(uint8_t* line, int32_t length, const Image* src, const LinePath& path) {
     if (length <= 0) return;
-    NeighbourWalk walk(src, path);
+    const NeighbourFinder finder({src->plane0, src->pitch0, src->width, src->height}, path.dx, path.dy);
+    LinePath at = path;
     int32_t n = 0;
-    for (; n + 8 <= length; n += 8) storeBytes(line + n, mixNeighbours<zero>(walk.nextEight()));
+    for (; n + 8 <= length; n += 8, at = at.from(8)) {
+        storeBytes(line + n, mixLuma<zero>(finder.findEight(at.x, at.y)));
+    }
     if (n == length) return;
     uint8_t rest[8];
-    storeBytes(rest, mixNeighbours<zero>(walk.rest(length - n)));
+    storeBytes(rest, mixLuma<zero>(finder.find(at.x, at.y, length - n)));
     std::memcpy(line + n, rest, length - n);
 }
 
 // Bilinear with 15-bit weights.
 template <int32_t rounding>
 void samplePairs(uint8_t* line, int32_t pairs, const Image* src, const LinePath& path) {
-    for (int32_t i = 0; i < pairs; ++i) {
-        const LinePath at = path.from(i);
-        const uint8_t* pair = rowOf(src, at.y >> 15) + 2 * (at.x >> 15);
-        for (int32_t c = 0; c < 2; ++c)
-            line[2 * i + c] = warp::fineSample<rounding>(pair + c, 2, src->pitch0, {at.x, at.y});
-    }
+    warp::finePairs<rounding>(line, pairs, {src->plane0, src->pitch0, src->width, src->height},
+                              {path.x, path.y}, {path.dx, path.dy});
 }
 
 void sampleNearestPairs(uint8_t* line, int32_t pairs, const Image* src, const LinePath& path) {

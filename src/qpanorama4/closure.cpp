@@ -140,6 +140,7 @@ Status joinStrips(const Loop& loop, Image* drawn) {
     if (status == kOk) status = Image_initSubImage(&strip, drawn, b[kLeft], b[kTop], widthOf(b), heightOf(b));
     if (status == kOk) status = Image_copy(copy, &source);
     if (status != kOk) return status;
+    if (!showSameScene(copy, &strip)) return kFailure;
     Image* outer = copy;  // the side away from the band
     return loop.startsWithB() ? joinPictures(loop.workers, &strip, outer, &strip)
                               : joinPictures(loop.workers, &strip, &strip, outer);

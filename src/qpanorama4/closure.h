@@ -13,7 +13,8 @@ struct Pel;
 // The strips {left, top, right, bottom} of a 4:2:0 semi-planar canvas show the same scene a full turn apart.
 // Their edges are moved to multiples of 8; they must be of one size then, with a gap between them. The canvas
 // keeps the loop alone, from one strip to the other; `loop` receives where it is, and `reliability`
-// (0 to 32640) how well the strips match. A failure leaves the canvas as it was.
+// (0 to 32640) how well the strips match. A failure leaves the canvas as it was; it is kFailure when the
+// strips do not show the same scene.
 //
 // `searchPercent` is how far the second strip may be off, in percent of half its width; 0 leaves that search
 // out. An `outWidth` above 0 scales the loop to that width, into the canvas's left end, and keeps the rest.

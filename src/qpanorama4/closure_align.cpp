@@ -146,6 +146,19 @@ Status searchStrip(const AlignWorkers& workers, int32_t* x, int32_t* y, const Im
     return kOk;
 }
 
+// The mean luma of a square; 0 when a pixel of it is empty.
+double meanOf(const Image* image, int32_t left, int32_t top, int32_t side) {
+    int32_t sum = 0, least = 255;
+    for (int32_t y = top; y < top + side; ++y) {
+        const uint8_t* row = rowOf(image, y) + left;
+        for (int32_t x = 0; x < side; ++x) {
+            sum += row[x];
+            least = std::min<int32_t>(least, row[x]);
+        }
+    }
+    return least != 0 ? static_cast<double>(sum) / (side * side) : 0.0;
+}
+
 Mvec8Real moved(const Mvec8Real& motion, double fromX, double fromY, double toX, double toY) {
     return translation(toX, toY) * motion * translation(-fromX, -fromY);
 }
@@ -201,6 +214,32 @@ Status matchStrips(const AlignWorkers& workers, Mvec8Real* motion, const Image* 
     *motion = moved(*motion, same[kLeft] - a[kLeft], same[kTop] - a[kTop], shown[kLeft] - b[kLeft],
                     shown[kTop] - b[kTop]);
     return kOk;
+}
+
+bool showSameScene(const Image* a, const Image* b) {
+    constexpr int32_t kCells = 64;
+    constexpr double kLeastCorrelation = 0.5;
+    constexpr double kNoise = 4.0;  // the variance along rows that show nothing, as those of a clear sky
+    const int32_t side = std::max(std::min(a->width, a->height) / kCells, 1);
+    double common = 0.0, varianceA = 0.0, varianceB = 0.0;
+    for (int32_t top = 0; top + side <= a->height; top += side) {
+        double count = 0.0, sumA = 0.0, sumB = 0.0, sumAB = 0.0, sumAA = 0.0, sumBB = 0.0;
+        for (int32_t left = 0; left + side <= a->width; left += side) {
+            const double p = meanOf(a, left, top, side), q = meanOf(b, left, top, side);
+            if (p == 0.0 || q == 0.0) continue;
+            ++count;
+            sumA += p;
+            sumB += q;
+            sumAB += p * q;
+            sumAA += p * p;
+            sumBB += q * q;
+        }
+        if (count == 0.0) continue;
+        common += sumAB - sumA * sumB / count + kNoise * count;
+        varianceA += sumAA - sumA * sumA / count + kNoise * count;
+        varianceB += sumBB - sumB * sumB / count + kNoise * count;
+    }
+    return common > kLeastCorrelation * RawDouble_sqrt(varianceA * varianceB);
 }
 
 Status StripMesh::fit(const AlignWorkers& workers, const Image* canvas, const Image* strip,

@@ -15,6 +15,10 @@ namespace KAV_ENGINE {
 Status matchStrips(const AlignWorkers& workers, Mvec8Real* motion, const Image* canvas, const int32_t* a,
                    const int32_t* b, int32_t searchPercent, int32_t* reliability);
 
+// Whether two pictures of one size that were brought into line look alike. What changes along their rows
+// tells it: the sky is above the ground everywhere.
+bool showSameScene(const Image* a, const Image* b);
+
 // Where the pixels of a strip are found elsewhere on the canvas, at the corners of square cells.
 class StripMesh {
   public:

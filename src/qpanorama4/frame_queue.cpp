@@ -62,17 +62,24 @@ Status copyFrame(QPanorama4ImageQueue* queue, Image* dst, const Image* frame) {
     return kOk;
 }
 
-// Leaves out of the frame's blend map what the next frame covers completely.
+// Leaves out of the frame's blend map what the next frame covers completely. Along the next frame's edges it
+// stays: there the next frame draws no block that reaches beyond them.
 Status handOverBlend(QPanorama4ImageQueue* queue, QPanorama4ImageQueueSlot* slot,
                      const QPanorama4ImageQueueSlot* next) {
+    constexpr int32_t kRim = 2;
     Image* blendMap = &slot->blendMap;
+    const int32_t innerWidth = next->blendMap.width - 2 * kRim;
+    const int32_t innerHeight = next->blendMap.height - 2 * kRim;
+    if (innerWidth < 1 || innerHeight < 1) return kOk;
+    Image inner = {};
+    Image_initSubImage(&inner, &next->blendMap, kRim, kRim, innerWidth, innerHeight);
     ScopedImage covering(queue->heap);
     const Status status = covering.init(kUint8, blendMap->width, blendMap->height);
     if (status != kOk) return status;
     Mvec8Real toNext;
     Mvec8Real_inv(&toNext, &slot->homography);
-    toNext = next->homography * toNext;
-    QPanorama4ImageFunc_render(queue->pel, queue->heap, covering, &next->blendMap, &toNext);
+    toNext = translation(-kRim, -kRim) * next->homography * toNext;
+    QPanorama4ImageFunc_render(queue->pel, queue->heap, covering, &inner, &toNext);
     return forItems(queue->pel, blendMap->height, [&](int32_t y) {
         uint8_t* __restrict blend = rowOf(blendMap, y);
         const uint8_t* __restrict cover = rowOf(covering, y);

@@ -201,7 +201,7 @@ Status QPanorama4DistortionCorrection_dcbackward(void* lens, double* xOut, doubl
 
 Status QPanorama4DistortionCorrection_process(Lens* lens, Image* dst, const Image* src) {
     ScopedImage copy(lens->heap);
-    if (dst == src) {
+    if (dst->plane0 == src->plane0) {
         const Status status = Image_copy(copy, src);
         if (failed(status)) return status;
         src = copy;

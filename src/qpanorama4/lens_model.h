@@ -48,7 +48,7 @@ Status QPanorama4DistortionCorrection_dcbackward(void* lens, double* xOut, doubl
                                                  double width, double height, double radiusScale)
     KAV_SYMBOL(QPanorama4DistortionCorrection_dcbackward);
 
-// Corrects a whole image, of a format that renderPartial takes; `dst` may be `src`.
+// Corrects a whole image, of a format that renderPartial takes; `dst` may be `src`, or share its pixels.
 Status QPanorama4DistortionCorrection_process(QPanorama4DistortionCorrection* lens, Image* dst,
                                               const Image* src)
     KAV_SYMBOL(QPanorama4DistortionCorrection_process);

@@ -4,7 +4,6 @@
 #include <cstring>
 
 #include "concurrent/bands.h"
-#include "core/heap.h"
 #include "image/image.h"
 #include "image_proc/colour_difference.h"
 #include "image_proc/planes.h"
@@ -22,14 +21,6 @@ Status forCommonRows(Pel* pel, Image* dst, const Image* src, const Body& body) {
         for (int32_t y = band.begin; y < band.end; ++y) body(rowOf(dst, y), rowOf(src, y), width);
         return kOk;
     });
-}
-
-bool isEmpty(const Image* image) {
-    return image->width <= 0 || image->height <= 0;
-}
-
-bool isTooLarge(const Image* image) {
-    return std::max(image->width, image->height) > Stretch::kLargest;
 }
 
 // One row of the bilinear resizing in one pass: 7-bit weights between the source's first and last column.
@@ -117,8 +108,8 @@ Status QPanorama4ImageFunc_mergeUV(Pel* pel, Image* dstUV, const Image* first, c
 }
 
 Status QPanorama4ImageFunc_resizeImage(Pel* pel, Image* dst, const Image* src) {
-    if (isEmpty(dst) || isEmpty(src)) return kOk;
-    if (isTooLarge(dst) || isTooLarge(src)) return kInvalidArgument;
+    if (isEmpty(*dst) || isEmpty(*src)) return kOk;
+    if (!Stretch::takes(*dst) || !Stretch::takes(*src)) return kInvalidArgument;
     const Stretch stretch(src->width, dst->width);
     return forBands(pel, dst->height, [&](Band band) {
         for (int32_t y = band.begin; y < band.end; ++y) {
@@ -130,25 +121,7 @@ Status QPanorama4ImageFunc_resizeImage(Pel* pel, Image* dst, const Image* src) {
 }
 
 Status QPanorama4ImageFunc_resizeImage_uint8(Pel* pel, Heap2* heap, Image* dst, const Image* src) {
-    if (isEmpty(dst) || isEmpty(src)) return kOk;
-    if (isTooLarge(dst) || isTooLarge(src)) return kInvalidArgument;
-    const int32_t width = dst->width;
-    HeapBlock<uint8_t> lines(heap, int64_t{width} * src->height);
-    if (!lines) return kOutOfMemory;
-    const auto line = [&](int32_t y) { return lines.get() + int64_t{y} * width; };
-    const Stretch stretch(src->width, width);
-    const Status status = forBands(pel, src->height, [&](Band band) {
-        for (int32_t y = band.begin; y < band.end; ++y) stretchRow<Bytes<1>>(line(y), rowOf(src, y), stretch);
-        return kOk;
-    });
-    if (status != kOk) return status;
-    return forBands(pel, dst->height, [&](Band band) {
-        for (int32_t y = band.begin; y < band.end; ++y) {
-            const RowPair rows(y, src->height, dst->height);
-            mixRows<Bytes<1>>(rowOf(dst, y), line(rows.upper), line(rows.lower), width, rows.weight);
-        }
-        return kOk;
-    });
+    return resamplePlane<Bytes<1>>(heap, pel, *dst, *src);
 }
 
 Status QPanorama4ImageFunc_diff(ParallelExecutor* executor, Image* dst, const Image* a, const Image* b,

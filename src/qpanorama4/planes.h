@@ -23,8 +23,8 @@ Status QP4_max1(Pel* pel, Image* dst, const Image* src) KAV_SYMBOL(QP4_max1);
 Status QPanorama4ImageFunc_mergeUV(Pel* pel, Image* dstUV, const Image* first, const Image* second)
     KAV_SYMBOL(QPanorama4ImageFunc_mergeUV);
 
-// Stretch the first plane to the destination's size: in one bilinear pass, or in two linear passes through a
-// temporary image on `heap`.
+// Stretch the first plane to the destination's size: in one bilinear pass, or along the rows and then between
+// them, with a few lines from `heap`.
 Status QPanorama4ImageFunc_resizeImage(Pel* pel, Image* dst, const Image* src)
     KAV_SYMBOL(QPanorama4ImageFunc_resizeImage);
 Status QPanorama4ImageFunc_resizeImage_uint8(Pel* pel, Heap2* heap, Image* dst, const Image* src)

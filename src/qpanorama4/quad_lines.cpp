@@ -71,18 +71,22 @@ void renderQuad(Image* dst, const Rectangle& to, const Image* src, const int32_t
 // The colour map's chroma pairs along a line: bilinear, 128 outside the map, the last column and row as they
 // are.
 void renderOffsets(uint8_t* line, int32_t width, const Image* map, const LinePath& path) {
-    for (int32_t i = 0; i < (width + 1) / 2; ++i) {
-        const LinePath at = path.from(i);
-        const int32_t x = at.x >> 15, y = at.y >> 15;
-        if (x < 0 || y < 0 || x >= map->width || y >= map->height) {
-            line[2 * i] = line[2 * i + 1] = 128;
-            continue;
+    const int32_t pairs = (width + 1) / 2;
+    std::memset(line, 128, 2 * pairs);
+    const Span inside = spanInside(path, pairs, map->width, map->height);
+    const Span mixed = spanInside(path, pairs, map->width - 1, map->height - 1);
+    const auto copy = [&](int32_t begin, int32_t end) {
+        for (int32_t i = begin; i < end; ++i) {
+            const LinePath at = path.from(i);
+            std::memcpy(line + 2 * i, rowOf(map, at.y >> 15) + 2 * (at.x >> 15), 2);
         }
-        const bool isLast = x == map->width - 1 || y == map->height - 1;
-        const uint8_t* pair = rowOf(map, y) + 2 * x;
-        for (int32_t c = 0; c < 2; ++c)
-            line[2 * i + c] = isLast ? pair[c] : warp::fineSample(pair + c, 2, map->pitch0, {at.x, at.y});
-    }
+    };
+    copy(inside.begin, std::min(mixed.begin, inside.end));
+    copy(mixed.end, inside.end);
+    const LinePath first = path.from(mixed.begin);
+    warp::finePairs(line + 2 * mixed.begin, mixed.length(),
+                    {map->plane0, map->pitch0, map->width, map->height}, {first.x, first.y},
+                    {first.dx, first.dy});
 }
 
 // Blends row pairs of a frame into a canvas through a blend map and, if there is one, a colour map.
@@ -106,6 +110,7 @@ class RowPairBlender {
         for (int32_t i = 0; i < 2; ++i)
             if (rows.luma[i])
                 mix(rows.luma[i], renderFrameLuma<testsBounds>(samples_, to_.width, frame_, path.luma(i)));
+        if (!rows.chroma) return;
         if (colours_.luma) renderOffsets(offsets_, to_.width, &colours_.chroma, chromaPath(colourPath));
         mix(rows.chroma,
             renderFrameChroma<testsBounds>(samples_, to_.width, frame_, chromaPath(path.luma(0))));

@@ -4,6 +4,7 @@
 #include <cstring>
 
 #include "core/numbers.h"
+#include "core/wide_vectors.h"
 #include "image/image.h"
 #include "image_proc/gauss_rows.h"
 #include "image_proc/row_window.h"
@@ -20,8 +21,8 @@ constexpr int32_t kChunk = 64;  // pixels at a time
 
 // The rows hold `width` values for blur A, then as many for blur B. Groups of eight columns drop small
 // differences before the gain, the rest after it.
-void sharpenRow(uint8_t* out, const uint8_t* in, int32_t width, const uint16_t* const* rows,
-                const GaussTaps& tapsA, const GaussTaps& tapsB, int32_t gain) {
+KAV_WIDE_VECTORS void sharpenRow(uint8_t* out, const uint8_t* in, int32_t width, const uint16_t* const* rows,
+                                 const GaussTaps& tapsA, const GaussTaps& tapsB, int32_t gain) {
     const int32_t grouped = width & ~7;
     for (int32_t x = 0; x < grouped; x += kChunk) {
         const int32_t count = std::min(kChunk, grouped - x);

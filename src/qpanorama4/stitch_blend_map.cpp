@@ -42,18 +42,34 @@ void measureOffsets(const BlockRows& offsets, const BlockRows& panorama, const B
     }
 }
 
+// The views differ by up to 4 levels through their sampling alone. Each frame is compared with corrected
+// ones, so that this would add up from frame to frame. Offsets of 12 and more count in full.
+uint8_t withoutSamplingError(uint8_t value) {
+    constexpr int32_t kError = 4;
+    const int32_t offset = value - 128, size = std::abs(offset);
+    const int32_t kept = std::clamp((size - kError) * 3 / 2, 0, size);
+    return static_cast<uint8_t>(offset < 0 ? 128 - kept : 128 + kept);
+}
+
 Status measureColorMap(QPanorama4Image* image, const Image* panorama, const Image* frame) {
     constexpr double kSigma = 16.0;
     Image* map = &image->colorMap;
     const int32_t width = panorama->width, height = panorama->height;
-    const Status status = Image_init(map, width, height, nullptr, panorama->format);
+    Status status = Image_init(map, width, height, nullptr, panorama->format);
     if (status != kOk) return status;
     forItems(image->pel, height / 2, [&](int32_t pair) {
         const int32_t y = 2 * pair;
         measureOffsets(BlockRows(map, y), BlockRows(panorama, y), BlockRows(frame, y), width);
         return kOk;
     });
-    return ImageProc_pgaussBlur(image->proc, map, map, kSigma);
+    status = ImageProc_pgaussBlur(image->proc, map, map, kSigma);
+    for (int32_t plane = 0; plane < 2; ++plane) {
+        for (int32_t y = 0; y < height >> plane; ++y) {
+            uint8_t* row = rowOf(map, y, plane);
+            std::transform(row, row + width, row, withoutSamplingError);
+        }
+    }
+    return status;
 }
 
 // `strength` is 128 for the whole offset.

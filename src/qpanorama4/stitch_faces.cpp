@@ -98,11 +98,14 @@ void drawTile(const QPanorama4Image* image, Image* view, const Tile& tile, const
     }
 }
 
-// Where the tiles of a view begin: about every 16 pixels, on whole groups of eight. The last ones may be
-// empty.
+// Positions are linear within a tile, which perspective is not: over 64 pixels of a tilted face it would be
+// off by more than two.
+constexpr int32_t kTileSide = 16;
+
+// Where the tiles of a view begin, on whole groups of eight. The last ones may be empty.
 struct ViewTiles {
     int32_t size;
-    int32_t count = (size + 15) / 16;
+    int32_t count = (size + kTileSide - 1) / kTileSide;
 
     int32_t edge(int32_t index) const {
         if (count < 2) return index * size;
@@ -110,10 +113,9 @@ struct ViewTiles {
     }
 };
 
-// The same for faces, about every 64 pixels.
 struct FaceTiles {
     int32_t size;
-    int32_t count = (size + 63) / 64;
+    int32_t count = (size + kTileSide - 1) / kTileSide;
 
     int32_t edge(int32_t index) const { return (index * size / count) & ~7; }
 };

@@ -1,6 +1,7 @@
 #include "concurrent/pel.h"
 
 #include <gtest/gtest.h>
+#include <sched.h>
 
 #include <atomic>
 #include <chrono>
@@ -39,7 +40,7 @@ class PelTest : public testing::Test {
     void start(const Team& team) {
         pel->params.numWorkers = team.workers;
         pel->params.callerParticipates = team.callerParticipates;
-        pel->params.stealOnly = team.stealOnly;
+        pel->params.stealOnly = pel->params.pinEachWorker = team.stealOnly;
         ASSERT_EQ(kOk, Pel_init(pel));
     }
 
@@ -81,6 +82,16 @@ TEST_P(PelTeamTest, RunsEveryItemOnce) {
     }
 }
 
+// Workers and a caller that takes part are pinned while they work.
+TEST_P(PelTeamTest, GivesTheCallerItsProcessorsBack) {
+    cpu_set_t before, after;
+    ASSERT_EQ(0, sched_getaffinity(0, sizeof before, &before));
+    start(GetParam());
+    EXPECT_EQ(kOk, forItems(pel, 100, [](int32_t) { return kOk; }));
+    ASSERT_EQ(0, sched_getaffinity(0, sizeof after, &after));
+    EXPECT_EQ(std::min(CPU_COUNT(&before), 32), CPU_COUNT(&after));
+}
+
 TEST_P(PelTeamTest, KernelsMayRunKernels) {
     start(GetParam());
     constexpr int32_t kOuter = 40;
@@ -90,6 +101,37 @@ TEST_P(PelTeamTest, KernelsMayRunKernels) {
                   return forItems(pel, kInner, [&](int32_t) { return ++runs[outer], kOk; });
               }));
     for (const auto& runsOfItem : runs) EXPECT_EQ(kInner, runsOfItem);
+}
+
+struct Step {
+    std::atomic<bool> ended;
+    const Step* awaited[2];
+};
+Status runStep(Step* step, PelWorkerContext*) {
+    for (const Step* awaited : step->awaited) {
+        if (awaited && !awaited->ended) return kBroken;
+    }
+    step->ended = true;
+    return kOk;
+}
+
+TEST_P(PelTeamTest, TasksStartAfterWhatTheyAwait) {
+    start(GetParam());
+    constexpr int32_t kSteps = 200;
+    Step steps[kSteps] = {};
+    PelEvent events[kSteps];
+    for (int32_t i = 0; i < kSteps; ++i) {
+        const PelEvent waitList[] = {i < 7 ? 0 : events[i - 3], i < 7 ? 0 : events[i - 7]};
+        if (i >= 7) steps[i].awaited[0] = &steps[i - 3], steps[i].awaited[1] = &steps[i - 7];
+        ASSERT_EQ(kOk,
+                  Pel_enqueueTask(pel, &asTask<runStep>, &steps[i], i >= 7 ? 2 : 0, waitList, &events[i]));
+    }
+    EXPECT_EQ(kOk, pelWait(pel, kSteps, events));
+    for (int32_t i = 0; i < kSteps; ++i) {
+        EXPECT_EQ(0u, infoOf(events[i])) << i;
+        EXPECT_EQ(kOk, Pel_releaseEvent(pel, events[i]));
+    }
+    EXPECT_EQ(kPelCommands, pel->freeCount);
 }
 
 TEST_P(PelTeamTest, WaitsUntilTheWorkHasEnded) {

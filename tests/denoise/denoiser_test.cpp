@@ -1,9 +1,10 @@
 #include "denoise/denoiser.h"
 
-#include "core/bytes.h"
+#include "concurrent/parallel_executor.h"
 #include "denoise/block_wavefront.h"
 #include "denoise/noise_kernels.h"
-#include "image_proc/picture.h"
+#include "support/test_env.h"
+#include "support/test_image.h"
 
 namespace KAV_ENGINE {
 namespace {
@@ -53,9 +54,9 @@ TEST_F(DenoiserTest, BlocksGiveTheResultOfRasterOrder) {
         init(queueCapacity);
         for (const auto& c : cases) {
             SCOPED_TRACE(testing::Message() << c.rect[2] << "x" << c.rect[3] << ", queue " << queueCapacity);
-            Picture expected(kUint8, 300, 270), image(kUint8, 300, 270);
-            expected.fill(5);
-            image.fill(5);
+            TestImage expected(kUint8, 300, 270), image(kUint8, 300, 270);
+            expected.noise(5);
+            image.noise(5);
             for (int32_t i = 0; i < c.filters; ++i) {
                 for (int32_t y = c.rect[1]; y < c.rect[3]; y += c.blockSize) {
                     for (int32_t x = c.rect[0]; x < c.rect[2]; x += c.blockSize) {
@@ -93,7 +94,7 @@ TEST_F(DenoiserTest, WholeBlocksOnly) {
 }
 
 TEST_F(DenoiserTest, RemovesSpikes) {
-    Picture image(kYuv420Planar, 44, 10);
+    TestImage image(kYuv420Planar, 44, 10);
     std::vector<uint8_t> flat(440, 40), spiky = flat;
     spiky[3 * 44 + 5] = 255;
     spiky[7 * 44 + 42] = 0;
@@ -106,7 +107,7 @@ TEST_F(DenoiserTest, RemovesSpikes) {
 
 // Of 13 pixels, the first eight do not see each other's results, and the last five do.
 TEST_F(DenoiserTest, FiltersEightPixelsAtATime) {
-    Picture image(kUint8, 15, 3);
+    TestImage image(kUint8, 15, 3);
     std::vector<uint8_t> rows(45, 0);
     for (int32_t x = 0; x < 15; ++x) rows[15 + x] = x % 2 ? 90 : 30;
     image.set(rows);
@@ -118,7 +119,7 @@ TEST_F(DenoiserTest, FiltersEightPixelsAtATime) {
 }
 
 TEST_F(DenoiserTest, AveragesSimilarLuma) {
-    Picture image(kUint8, 20, 20);
+    TestImage image(kUint8, 20, 20);
     std::vector<uint8_t> pixels(400, 200);
     pixels[10 * 20 + 10] = 100;
     pixels[7 * 20 + 7] = 107;   // 3, 3 before: counts (8 - 7) >> 0 = 1
@@ -138,7 +139,7 @@ TEST_F(DenoiserTest, AveragesSimilarChroma) {
                  {5, 104, 96, 60, false}, {12, 104, 96, 60, true},  {0, 100, 100, 50, false}};
     for (const auto& c : cases) {
         SCOPED_TRACE(testing::Message() << c.strength << ": " << c.u << " " << c.v << " " << c.luma);
-        Picture image(kYuv420Semiplanar, 48, 48);
+        TestImage image(kYuv420Semiplanar, 48, 48);
         image.set(std::vector<uint8_t>(48 * 48, 50));
         image.set(std::vector<uint8_t>(48 * 24, 200), 1);
         const auto put = [&](int32_t x, int32_t y, int32_t u, int32_t v) {
@@ -157,13 +158,6 @@ TEST_F(DenoiserTest, AveragesSimilarChroma) {
     }
 }
 
-uint32_t hashOf(const Picture& picture) {
-    const std::vector<uint8_t> bytes = picture.bytes();
-    uint32_t hash = 0;
-    fasthash32(&hash, bytes.data(), static_cast<uint32_t>(bytes.size()));
-    return hash;
-}
-
 // Flat images stay as they are, noisy ones come closer to flat, by the same bytes for any number of workers.
 TEST_F(DenoiserTest, AllLevelsAndFormats) {
     const struct {
@@ -171,27 +165,26 @@ TEST_F(DenoiserTest, AllLevelsAndFormats) {
         int32_t width, height, lumaLevel, chromaLevel;
         uint32_t hash;
     } cases[] = {
-        {kYuv420Semiplanar, 163, 91, 0, 1, 626173507}, {kYvu420Semiplanar, 164, 90, 1, 2, 2677836138},
-        {kYuv420Planar, 164, 90, 2, 3, 3901457959},    {kYuv420Planar, 70, 64, 3, 0, 2114491600},
-        {kYuv420Planar, 41, 40, 9, 9, 1606399216},     {kYuv422Yuyv, 90, 61, 1, 1, 2866896277},
-        {kYuv422Uyvy, 90, 61, 4, 3, 1410799872},       {kYuv420Planar, 10, 11, 4, 0, 4187180154},
+        {kYuv420Semiplanar, 163, 91, 0, 1, 1391703189}, {kYvu420Semiplanar, 164, 90, 1, 2, 818526843},
+        {kYuv420Planar, 164, 90, 2, 3, 3248798984},     {kYuv420Planar, 70, 64, 3, 0, 4041483265},
+        {kYuv420Planar, 41, 40, 9, 9, 155830570},       {kYuv422Yuyv, 90, 61, 1, 1, 2231763957},
+        {kYuv422Uyvy, 90, 61, 4, 3, 2896321238},        {kYuv420Planar, 10, 11, 4, 0, 3664509688},
     };
     for (const auto& c : cases) {
         SCOPED_TRACE(testing::Message() << "format " << c.format << ", level " << c.lumaLevel);
         denoiser_.removeSpikeNoise = 1;
-        Picture flat(c.format, c.width, c.height, 3), noisy(c.format, c.width, c.height, 3);
-        const auto reduce = [&](Picture& picture) {
+        TestImage flat(c.format, c.width, c.height, 3), noisy(c.format, c.width, c.height, 3);
+        const auto reduce = [&](TestImage& picture) {
             denoiser_.lumaLevel = c.lumaLevel;
             denoiser_.chromaLevel = c.chromaLevel;
             EXPECT_EQ(kOk, Denoiser_reduceNoise(&denoiser_, picture, picture));
-            EXPECT_TRUE(picture.gapsAreIntact());
         };
-        flat.fill(1, 1);
+        flat.noise(1, 1);
         const std::vector<uint8_t> before = flat.bytes();
         reduce(flat);
         EXPECT_EQ(before, flat.bytes());
 
-        noisy.fill(1, 12);
+        noisy.noise(1, 12);
         const auto spread = [&] {
             int32_t sum = 0;
             for (const uint8_t byte : noisy.bytes()) sum += std::abs(2 * byte - 11);
@@ -200,7 +193,7 @@ TEST_F(DenoiserTest, AllLevelsAndFormats) {
         const int32_t spreadBefore = spread();
         reduce(noisy);
         EXPECT_LT(spread(), spreadBefore * 3 / 4);
-        EXPECT_EQ(c.hash, hashOf(noisy));
+        EXPECT_EQ(c.hash, noisy.hash());
         EXPECT_EQ(std::min(c.lumaLevel, 4), denoiser_.lumaLevel);
         EXPECT_EQ(std::min(c.chromaLevel, 3), denoiser_.chromaLevel);
     }
@@ -218,8 +211,8 @@ TEST_F(DenoiserTest, Refusals) {
     };
     for (const auto& c : cases) {
         SCOPED_TRACE(testing::Message() << "format " << c.format << ", " << c.width << "x" << c.height);
-        Picture image(c.format, c.width, c.height);
-        const std::vector<uint8_t> before = image.fill(1).bytes();
+        TestImage image(c.format, c.width, c.height);
+        const std::vector<uint8_t> before = image.noise(1).bytes();
         denoiser_.removeSpikeNoise = c.spikes;
         denoiser_.lumaLevel = c.lumaLevel;
         denoiser_.chromaLevel = c.chromaLevel;
@@ -227,8 +220,8 @@ TEST_F(DenoiserTest, Refusals) {
         EXPECT_EQ(before, image.bytes());
     }
 
-    Picture image(kYuv420Planar, 64, 64), other(kYuv420Planar, 64, 64);
-    const std::vector<uint8_t> before = image.fill(1).bytes();
+    TestImage image(kYuv420Planar, 64, 64), other(kYuv420Planar, 64, 64);
+    const std::vector<uint8_t> before = image.noise(1).bytes();
     construct_Denoiser(&denoiser_, env_.heap());
     EXPECT_EQ(kUnsupported, Denoiser_reduceNoise(&denoiser_, other, image)) << "not in place";
     EXPECT_EQ(kFatal, Denoiser_reduceNoise(&denoiser_, image, image)) << "no workers";

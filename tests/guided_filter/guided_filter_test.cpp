@@ -2,8 +2,9 @@
 
 #include <cmath>
 
-#include "core/bytes.h"
-#include "image_proc/picture.h"
+#include "concurrent/pel.h"
+#include "support/test_env.h"
+#include "support/test_image.h"
 
 namespace KAV_ENGINE {
 namespace {
@@ -114,8 +115,8 @@ class SlowFilter {
 };
 
 // A slope with an edge and some noise.
-Picture& drawScene(Picture& picture) {
-    picture.fill(3, 12);
+TestImage& drawScene(TestImage& picture) {
+    picture.noise(3, 12);
     for (int32_t y = 0; y < picture->height; ++y) {
         for (int32_t x = 0; x < picture->width; ++x)
             rowOf(picture, y)[x] += x + y + (2 * x > y + 30 ? 100 : 0);
@@ -154,9 +155,9 @@ TEST_F(GuidedFilterTest, SmoothsAlongEdges) {
     } cases[] = {{0, 37, 24, 9}, {1, 70, 40, 21}, {2, 120, 76, 41}, {2, 64, 8, 2}, {1, 2, 2, 2}};
     for (const auto& c : cases) {
         SCOPED_TRACE(testing::Message() << "shrink " << +c.shrink << ", width " << c.width);
-        Picture src(kYuv420Semiplanar, c.width, c.height), dst(kYuv420Semiplanar, c.width, c.height);
+        TestImage src(kYuv420Semiplanar, c.width, c.height), dst(kYuv420Semiplanar, c.width, c.height);
         drawScene(src);
-        dst.fill(9);
+        dst.noise(9);
         const std::vector<uint8_t> chroma = dst.plane(1), source = src.bytes();
         init(c.width, c.height, c.shrink);
         ASSERT_EQ(kOk, GuidedFilter_execute(&filter_, dst, src, 50, c.radius));
@@ -178,7 +179,7 @@ TEST_F(GuidedFilterTest, SmoothsAlongEdges) {
 
 // Division by estimates darkens white by one where whole groups of eight have all their windows.
 TEST_F(GuidedFilterTest, FlatImagesStayFlat) {
-    Picture image(kUint8, 30, 20);
+    TestImage image(kUint8, 30, 20);
     for (const int32_t value : {0, 100, 253, 255}) {
         image.set(std::vector<uint8_t>(600, value));
         init(30, 20, 0);
@@ -194,12 +195,11 @@ TEST_F(GuidedFilterTest, FlatImagesStayFlat) {
 
 // Odd sizes leave pixels that no block covers; nothing beyond the rectangle changes.
 TEST_F(GuidedFilterTest, KeepsToItsRectangle) {
-    Picture image(kUint8, 101, 61, 5);
+    TestImage image(kUint8, 101, 61, 5);
     drawScene(image);
     const std::vector<uint8_t> pixels = image.plane();
     init(101, 61, 2);
     ASSERT_EQ(kOk, GuidedFilter_execute(&filter_, nullptr, image, 50, 41));
-    EXPECT_TRUE(image.gapsAreIntact());
     EXPECT_NEAR(rowOf(image, 60)[100], pixels.back(), 12);
 
     image.set(pixels);
@@ -222,7 +222,7 @@ TEST_F(GuidedFilterTest, KeepsToItsRectangle) {
 TEST_F(GuidedFilterTest, OtherForms) {
     for (uint8_t shrink = 0; shrink <= 2; ++shrink) {
         SCOPED_TRACE(+shrink);
-        Picture src(kUint8, 90, 60), square(kUint8, 90, 60), twice(kUint8, 90, 60), steps(kUint8, 90, 60),
+        TestImage src(kUint8, 90, 60), square(kUint8, 90, 60), twice(kUint8, 90, 60), steps(kUint8, 90, 60),
             lite(kUint8, 90, 60);
         const std::vector<uint8_t> before = drawScene(src).plane();
         init(90, 60, shrink);
@@ -235,19 +235,13 @@ TEST_F(GuidedFilterTest, OtherForms) {
                   GuidedFilter_execute_two_step_lite(&filter_, lite, src, 50, 20, 21));
         EXPECT_EQ(before, src.plane());
 
-        const auto hashOf = [](const Picture& picture) {
-            const std::vector<uint8_t> pixels = picture.plane();
-            uint32_t hash = 0;
-            fasthash32(&hash, pixels.data(), static_cast<uint32_t>(pixels.size()));
-            return hash;
-        };
-        constexpr uint32_t kExpected[3][3] = {{3781330992, 394635510, 0},
-                                              {1983412842, 1531850582, 2204555292},
-                                              {3213454189, 3609165227, 951480623}};
-        EXPECT_EQ(kExpected[shrink][0], hashOf(square));
-        EXPECT_EQ(kExpected[shrink][1], hashOf(twice));
+        constexpr uint32_t kExpected[3][3] = {{143071138, 2620947894, 0},
+                                              {2877945030, 3056035346, 3002459548},
+                                              {2601620656, 2687693928, 2262919670}};
+        EXPECT_EQ(kExpected[shrink][0], square.hash());
+        EXPECT_EQ(kExpected[shrink][1], twice.hash());
         if (shrink > 0) {
-            EXPECT_EQ(kExpected[shrink][2], hashOf(lite));
+            EXPECT_EQ(kExpected[shrink][2], lite.hash());
             continue;
         }
         // At full size the second step is a filter of its own.
@@ -258,23 +252,26 @@ TEST_F(GuidedFilterTest, OtherForms) {
 }
 
 TEST_F(GuidedFilterTest, WithoutNoiseOrRadiusItCopies) {
-    Picture src(kUint8, 24, 16), dst(kUint8, 24, 16);
-    src.fill(1);
+    TestImage src(kUint8, 24, 16), dst(kUint8, 24, 16);
+    src.noise(1);
     init(24, 16, 0);
     const struct {
         float eps;
         int32_t radius;
     } cases[] = {{0, 9}, {1e-13f, 9}, {-4, 9}, {NAN, 9}, {50, 1}};
     for (const auto& c : cases) {
-        dst.fill(2);
+        dst.noise(2);
         EXPECT_EQ(kOk, GuidedFilter_execute(&filter_, dst, src, c.eps, c.radius));
+        EXPECT_EQ(src.plane(), dst.plane());
+        dst.noise(2);
+        EXPECT_EQ(kOk, GuidedFilter_execute_first_step(&filter_, dst, src, c.eps, c.radius));
         EXPECT_EQ(src.plane(), dst.plane());
     }
 }
 
 TEST_F(GuidedFilterTest, Refusals) {
-    Picture image(kUint8, 24, 16), small(kUint8, 20, 16), interleaved(kYuv422Yuyv, 24, 16);
-    image.fill(1);
+    TestImage image(kUint8, 24, 16), small(kUint8, 20, 16), interleaved(kYuv422Yuyv, 24, 16);
+    image.noise(1);
     const std::vector<uint8_t> before = image.plane();
     EXPECT_EQ(kInvalidArgument, GuidedFilter_execute(&filter_, nullptr, image, 50, 9)) << "not initialised";
     GuidedFilterParam param = {0, 3};
@@ -288,6 +285,9 @@ TEST_F(GuidedFilterTest, Refusals) {
     EXPECT_EQ(kUnsupported, GuidedFilter_execute(&filter_, nullptr, interleaved, 50, 9));
     EXPECT_EQ(kInvalidArgument, GuidedFilter_execute(&filter_, nullptr, image, 50, 101))
         << "windows do not fit";
+    constexpr int32_t kOutside[4] = {-2147483647, 0, 24, 16};
+    GuidedFilter_setRect(&filter_, kOutside);
+    EXPECT_EQ(kInvalidArgument, GuidedFilter_execute(&filter_, nullptr, image, 50, 9));
     EXPECT_EQ(before, image.plane());
 
     EXPECT_LE(env_.used(), GuidedFilter_getBufferSize(24, 16, kUint8, &param) + sizeof(Pel) + 20 * 64 + 4096);

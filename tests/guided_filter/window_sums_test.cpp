@@ -1,7 +1,8 @@
 #include "guided_filter/window_sums.h"
 
 #include "concurrent/pel.h"
-#include "image_proc/picture.h"
+#include "support/test_env.h"
+#include "support/test_image.h"
 
 namespace KAV_ENGINE {
 namespace {
@@ -59,12 +60,12 @@ TEST_F(WindowSums, RepeatTheEndsOfTheirLine) {
     };
     constexpr int32_t kSteps[4][2] = {{1, 0}, {0, 1}, {1, 1}, {-1, 1}};
     for (const auto& c : cases) {
-        Picture src(c.src, c.width, c.height);
-        src.fill(7);
+        TestImage src(c.src, c.width, c.height);
+        src.noise(7);
         for (int32_t line = 0; line < 4; ++line) {
             for (Pel* pel : {static_cast<Pel*>(nullptr), pel_}) {
                 SCOPED_TRACE(testing::Message() << c.width << "x" << c.height << " line " << line);
-                Picture dst(c.dst, c.width, c.height);
+                TestImage dst(c.dst, c.width, c.height);
                 const Status status = sumLines(static_cast<Line>(line), dst, src, c.radius, pel);
                 if (line < 2 && c.dst == kInt32 && c.src == kUint8) {
                     EXPECT_EQ(kUnsupported, status);
@@ -84,7 +85,7 @@ TEST_F(WindowSums, RepeatTheEndsOfTheirLine) {
 }
 
 TEST_F(WindowSums, SquaresWrapAround) {
-    Picture white(kUint8, 30, 30), sums(kUint16, 30, 30), work(kUint16, 30, 30), wide(kInt32, 30, 30),
+    TestImage white(kUint8, 30, 30), sums(kUint16, 30, 30), work(kUint16, 30, 30), wide(kInt32, 30, 30),
         wideWork(kInt32, 30, 30);
     white.set(std::vector<uint8_t>(900, 255));
     ASSERT_EQ(kOk, sum_sqre(sums, white, work, 8, pel_));
@@ -97,23 +98,23 @@ TEST_F(WindowSums, SquaresWrapAround) {
 
 // The truncated weight darkens white in both passes; along the columns it is finer for 16 bits.
 TEST_F(WindowSums, BoxMeansOfFlatImages) {
-    Picture white(kUint8, 30, 30), dst(kUint8, 30, 30), work(kUint8, 30, 30), row(kUint16, 30, 1);
+    TestImage white(kUint8, 30, 30), dst(kUint8, 30, 30), work(kUint8, 30, 30), row(kUint16, 30, 1);
     white.set(std::vector<uint8_t>(900, 255));
     for (const auto& [length, mean] : {std::pair{99, 253}, {127, 255}, {1, 255}, {0, 255}}) {
         ASSERT_EQ(kOk, box_blur_u8(dst, white, work, row, length, length, pel_));
         EXPECT_EQ(std::vector<uint8_t>(900, mean), dst.plane()) << length;
     }
-    Picture white16(kUint16, 30, 30), dst16(kUint16, 30, 30), work16(kUint16, 30, 30), row32(kInt32, 30, 1);
+    TestImage white16(kUint16, 30, 30), dst16(kUint16, 30, 30), work16(kUint16, 30, 30), row32(kInt32, 30, 1);
     white16.set(std::vector<uint16_t>(900, 65535));
     ASSERT_EQ(kOk, box_blur_u16(dst16, white16, work16, row32, 3, 3, pel_));
     EXPECT_EQ(std::vector<uint16_t>(900, 65531), dst16.plane<uint16_t>());
 
     // An even length takes one sample more.
-    Picture dot(kUint16, 9, 9);
+    TestImage dot(kUint16, 9, 9);
     std::vector<uint16_t> samples(81);
     samples[40] = 2500;
     dot.set(samples);
-    Picture blurred(kUint16, 9, 9), dotWork(kUint16, 9, 9), dotRow(kInt32, 9, 1);
+    TestImage blurred(kUint16, 9, 9), dotWork(kUint16, 9, 9), dotRow(kInt32, 9, 1);
     ASSERT_EQ(kOk, box_blur_u16(blurred, dot, dotWork, dotRow, 4, 4, nullptr));
     for (int32_t y = 0; y < 9; ++y) {
         for (int32_t x = 0; x < 9; ++x) {

@@ -139,6 +139,8 @@ TEST(Image, ViewOfItself) {
     ASSERT_EQ(Image_initSubImage(view, owner, 1, 1, 6, 6), kOk);
     ASSERT_EQ(Image_initSubImage(view, view, 1, 1, 4, 4), kOk);
     EXPECT_EQ(view->plane0, owner->plane0 + 2 * 8 + 2);
+    EXPECT_EQ(Image_initSubImageY(owner, view, 0, 0, 2, 2), kInvalidArgument) << "its pixels would be gone";
+    EXPECT_EQ(owner->width, 8);
 }
 
 TEST(Image, EmptyViews) {

@@ -2,8 +2,8 @@
 
 #include <gtest/gtest.h>
 
-#include "qpanorama4/test_image.h"
 #include "support/test_env.h"
+#include "support/test_image.h"
 
 namespace KAV_ENGINE {
 namespace {

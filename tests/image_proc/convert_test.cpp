@@ -1,7 +1,7 @@
 #include <cmath>
 #include <limits>
 
-#include "image_proc/picture.h"
+#include "image_proc/image_proc_test.h"
 
 namespace KAV_ENGINE {
 namespace {
@@ -13,12 +13,12 @@ class Convert : public ImageProcTest {
     template <class Dst, class Src>
     std::vector<Dst> convert(ImageFormat to, ImageFormat from, const std::vector<Src>& samples) {
         const auto width = static_cast<int32_t>(samples.size());
-        Picture src(from, width, 1), dst(to, width, 1);
+        TestImage src(from, width, 1), dst(to, width, 1);
         EXPECT_EQ(kOk, ImageProc_cvt(&proc_, dst, src.set(samples)));
         return dst.plane<Dst>();
     }
     Status status(ImageFormat to, ImageFormat from) {
-        return ImageProc_cvt(&proc_, Picture(to, 4, 4), Picture(from, 4, 4));
+        return ImageProc_cvt(&proc_, TestImage(to, 4, 4), TestImage(from, 4, 4));
     }
 };
 
@@ -70,9 +70,9 @@ TEST_F(Convert, AcceptsExactlyItsPairs) {
                                    {kYuv420Semiplanar, kYvu420Semiplanar}}) {
         EXPECT_EQ(kInvalidArgument, status(to, from));
     }
-    EXPECT_EQ(kFailure, ImageProc_cvt(&proc_, Picture(kRgb888, 4, 4), Picture(kRgb888, 0, 4)));
-    EXPECT_EQ(kUnsupported,
-              ImageProc_cvtImageYvu420(&proc_, Picture(kBgra8888, 4, 4), Picture(kYvu420Semiplanar, 4, 4)));
+    EXPECT_EQ(kFailure, ImageProc_cvt(&proc_, TestImage(kRgb888, 4, 4), TestImage(kRgb888, 0, 4)));
+    EXPECT_EQ(kUnsupported, ImageProc_cvtImageYvu420(&proc_, TestImage(kBgra8888, 4, 4),
+                                                     TestImage(kYvu420Semiplanar, 4, 4)));
 }
 
 TEST_F(Convert, FollowsFullRangeYcbcr) {
@@ -84,7 +84,7 @@ TEST_F(Convert, FollowsFullRangeYcbcr) {
         {{0, 255, 255}, {179, 171, 1}},
     };
     for (const auto& [rgb, yuv] : kColours) {
-        Picture src(kRgb888, 1, 1), dst(kYuv420Semiplanar, 1, 1), swapped(kYvu420Semiplanar, 1, 1);
+        TestImage src(kRgb888, 1, 1), dst(kYuv420Semiplanar, 1, 1), swapped(kYvu420Semiplanar, 1, 1);
         src.set(rgb);
         ASSERT_EQ(kOk, ImageProc_cvt(&proc_, dst, src));
         ASSERT_EQ(kOk, ImageProc_cvt(&proc_, swapped, src));
@@ -96,7 +96,7 @@ TEST_F(Convert, FollowsFullRangeYcbcr) {
     } kDecoded[] = {
         {{76, 85, 255}, {254, 0, 0}}, {{100, 0, 0}, {0, 235, 0}}, {{100, 255, 255}, {255, 0, 255}}};
     for (const auto& [yuv, rgb] : kDecoded) {
-        Picture src(kYvu420Semiplanar, 1, 1), dst(kBgr888, 1, 1), withAlpha(kRgba8888, 1, 1);
+        TestImage src(kYvu420Semiplanar, 1, 1), dst(kBgr888, 1, 1), withAlpha(kRgba8888, 1, 1);
         src.set(Bytes{yuv[0]}).set(Bytes{yuv[2], yuv[1]}, 1);
         ASSERT_EQ(kOk, ImageProc_cvt(&proc_, dst, src));
         ASSERT_EQ(kOk, ImageProc_cvt(&proc_, withAlpha, src));
@@ -106,7 +106,7 @@ TEST_F(Convert, FollowsFullRangeYcbcr) {
 }
 
 TEST_F(Convert, TakesChromaFromTheTopLeftPixelOfABlock) {
-    Picture src(kRgb888, 3, 3), dst(kYuv420Semiplanar, 3, 3);
+    TestImage src(kRgb888, 3, 3), dst(kYuv420Semiplanar, 3, 3);
     Bytes pixels(27, 0);
     pixels[3] = pixels[9 + 3] = pixels[9] = 255;            // red beside and below the first pixel
     pixels[6 + 2] = pixels[18 + 2] = pixels[24 + 2] = 255;  // blue in the half blocks

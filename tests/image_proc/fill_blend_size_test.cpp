@@ -1,4 +1,4 @@
-#include "image_proc/picture.h"
+#include "image_proc/image_proc_test.h"
 
 namespace KAV_ENGINE {
 namespace {
@@ -10,7 +10,7 @@ class FillAndBlend : public ImageProcTest {};
 TEST_F(FillAndBlend, FillsEveryPlaneOfOddSizesAndNoGap) {
     for (const ImageFormat format : {kYuv420Planar, kYuv420Semiplanar, kYvu420Semiplanar}) {
         for (ImageProc* proc : {&proc_, &parallel_}) {
-            Picture image(format, 7, 35, 5);
+            TestImage image(format, 7, 35, 5);
             ASSERT_EQ(kOk, ImageProc_clear(proc, image, 0, 128, 128));
             EXPECT_EQ(Bytes(7 * 35, 0), image.plane(0));
             EXPECT_EQ(Bytes(image.plane(1).size(), 128), image.plane(1));
@@ -19,13 +19,12 @@ TEST_F(FillAndBlend, FillsEveryPlaneOfOddSizesAndNoGap) {
             EXPECT_EQ(16, image.plane(0).back());
             EXPECT_EQ(10, image.plane(1).front());
             EXPECT_EQ(20, format == kYuv420Planar ? image.plane(2).back() : image.plane(1).back());
-            EXPECT_TRUE(image.gapsAreIntact());
         }
     }
 }
 
 TEST_F(FillAndBlend, FillsScalarsWithTheirOwnType) {
-    Picture bytes(kUint8, 3, 1), words(kUint16, 3, 1), ints(kInt32, 3, 1), floats(kFloat, 3, 1);
+    TestImage bytes(kUint8, 3, 1), words(kUint16, 3, 1), ints(kInt32, 3, 1), floats(kFloat, 3, 1);
     for (const auto fill :
          {+[](ImageProc*proc, Image*image, int32_t value) {
               return ImageProc_clear(proc, image, value, 1, 2);
@@ -37,19 +36,19 @@ TEST_F(FillAndBlend, FillsScalarsWithTheirOwnType) {
         EXPECT_EQ(std::vector<uint16_t>(3, 4464), words.plane<uint16_t>());
         EXPECT_EQ(std::vector<int32_t>(3, 1 << 20), ints.plane<int32_t>());
         EXPECT_EQ(std::vector<float>(3, -3), floats.plane<float>());
-        EXPECT_EQ(kInvalidArgument, fill(&proc_, Picture(kYvu422Semiplanar, 2, 2), 0));
+        EXPECT_EQ(kInvalidArgument, fill(&proc_, TestImage(kYvu422Semiplanar, 2, 2), 0));
     }
-    EXPECT_EQ(kInvalidArgument, ImageProc_clearY(&proc_, Picture(kYuv420Planar, 2, 2), 0));
+    EXPECT_EQ(kInvalidArgument, ImageProc_clearY(&proc_, TestImage(kYuv420Planar, 2, 2), 0));
     EXPECT_EQ(kOk, ImageProc_ImageFloat_clearY(&proc_, floats, 0.5f));
     EXPECT_EQ(std::vector<float>(3, 0.5f), floats.plane<float>());
 }
 
 TEST_F(FillAndBlend, RoundsOnlySemiplanarBlends) {
     const Bytes a = {1, 200, 255, 7}, b = {0, 100, 0, 9}, weights = {64, 32, 64, 128};
-    Picture alpha(kUint8, 4, 1);
+    TestImage alpha(kUint8, 4, 1);
     alpha.set(weights);
     for (const ImageFormat format : {kUint8, kYuv420Semiplanar}) {
-        Picture first(format, 4, 1), second(format, 4, 1);
+        TestImage first(format, 4, 1), second(format, 4, 1);
         first.set(a);
         second.set(b);
         ASSERT_EQ(kOk, ImageProc_blend(&proc_, first, first, second, alpha));
@@ -59,7 +58,7 @@ TEST_F(FillAndBlend, RoundsOnlySemiplanarBlends) {
 
 // Each chroma byte takes the weight above it in the even row; the last one of an odd width that of its pair.
 TEST_F(FillAndBlend, WeighsChromaByTheEvenRows) {
-    Picture a(kYuv420Semiplanar, 3, 3), b(kYuv420Semiplanar, 3, 3), dst(kYuv420Semiplanar, 3, 3),
+    TestImage a(kYuv420Semiplanar, 3, 3), b(kYuv420Semiplanar, 3, 3), dst(kYuv420Semiplanar, 3, 3),
         alpha(kUint8, 3, 3);
     ASSERT_EQ(kOk, ImageProc_clear(&proc_, a, 1, 2, 3) | ImageProc_clear(&proc_, b, 11, 12, 13));
     alpha.set(Bytes{0, 128, 128, 0, 0, 0, 128, 128, 0});
@@ -69,7 +68,7 @@ TEST_F(FillAndBlend, WeighsChromaByTheEvenRows) {
 }
 
 TEST_F(FillAndBlend, BlendsRgbByPixelOrByByte) {
-    Picture a(kRgb888, 2, 1), b(kRgb888, 2, 1), dst(kRgb888, 2, 1), byPixel(kUint8, 2, 1),
+    TestImage a(kRgb888, 2, 1), b(kRgb888, 2, 1), dst(kRgb888, 2, 1), byPixel(kUint8, 2, 1),
         byByte(kUint8, 6, 1);
     a.set(Bytes{10, 20, 30, 40, 50, 60});
     b.set(Bytes{0, 1, 2, 3, 4, 5});
@@ -82,7 +81,9 @@ TEST_F(FillAndBlend, BlendsRgbByPixelOrByByte) {
     EXPECT_EQ((Bytes{10, 1, 30, 3, 50, 5}), dst.bytes());
     args.alpha = byPixel;
     EXPECT_EQ(kInvalidArgument, ImageProc_blendImageWrapper(&args)) << "too few weights";
-    EXPECT_EQ(kInvalidArgument, ImageProc_blend(&proc_, Picture(kBgr888, 2, 1), a, b, byPixel));
+    EXPECT_EQ(kInvalidArgument, ImageProc_blend(&proc_, TestImage(kBgr888, 2, 1), a, b, byPixel));
+    EXPECT_EQ(kInvalidArgument, ImageProc_blend(&proc_, dst, a, TestImage(kUint8, 2, 1), byPixel));
+    EXPECT_EQ(kInvalidArgument, ImageProc_blend(&proc_, dst, a, b, TestImage(kUint8, 1, 1)));
 }
 
 TEST(ImageSizes, KeepTheShape) {

@@ -1,5 +1,5 @@
 #include "image_proc/gauss_rows.h"
-#include "image_proc/picture.h"
+#include "image_proc/image_proc_test.h"
 
 namespace KAV_ENGINE {
 namespace {
@@ -83,7 +83,7 @@ TEST(GaussRows, CombineByColumn) {
             values[r][x] = static_cast<uint16_t>((r * r * 977 + x * 613) % 8161);
     }
     uint8_t exact[kCount], rounded[kCount];
-    uint16_t out16[kCount];
+    Stored<uint16_t> out16[kCount];
     gaussColumn<true>(exact, rows, kCount, taps);
     gaussColumn<false>(rounded, rows, kCount, taps);
     gaussColumn16(out16, rows, kCount, taps);
@@ -108,7 +108,7 @@ class GaussianBlur : public ImageProcTest {};
 
 // The response to a single bright pixel shows the taps: sigma 1 has 13076, 7931, 1770, 145 of 32768.
 TEST_F(GaussianBlur, SpreadsAPixelByTheKernel) {
-    Picture image(kRgb888, 15, 15);
+    TestImage image(kRgb888, 15, 15);
     std::vector<uint8_t> samples(15 * 15 * 3, 0);
     samples[(7 * 15 + 7) * 3 + 1] = 255;
     image.set(samples);
@@ -127,8 +127,8 @@ TEST_F(GaussianBlur, SpreadsAPixelByTheKernel) {
 TEST_F(GaussianBlur, LeavesImagesAloneForVanishingSigmas) {
     for (const ImageFormat format : {kUint8, kUint16, kUint88, kRgb888, kYuv420Semiplanar}) {
         for (const double sigma : {0.0, -1.0, 0.2, std::numeric_limits<double>::quiet_NaN()}) {
-            Picture src(format, 21, 11), dst(format, 21, 11);
-            ASSERT_EQ(kOk, ImageProc_gaussBlur2(&proc_, dst, src.fill(5), sigma));
+            TestImage src(format, 21, 11), dst(format, 21, 11);
+            ASSERT_EQ(kOk, ImageProc_gaussBlur2(&proc_, dst, src.noise(5), sigma));
             EXPECT_EQ(src.plane(), dst.plane()) << format << " " << sigma;
         }
     }
@@ -136,7 +136,7 @@ TEST_F(GaussianBlur, LeavesImagesAloneForVanishingSigmas) {
 
 TEST_F(GaussianBlur, KeepsWhiteSixteenBitSamples) {
     for (const double sigma : {1.0, 3.0, 8.0}) {
-        Picture image(kUint16, 40, 20);
+        TestImage image(kUint16, 40, 20);
         image.set(std::vector<uint16_t>(800, 65535));
         ASSERT_EQ(kOk, ImageProc_gaussBlur2(&proc_, image, image, sigma));
         for (const uint16_t sample : image.plane<uint16_t>()) ASSERT_GE(sample, 65520) << sigma;
@@ -145,17 +145,17 @@ TEST_F(GaussianBlur, KeepsWhiteSixteenBitSamples) {
 
 TEST_F(GaussianBlur, TreatsPlanesAsImagesOfTheirOwn) {
     if (!kPlanarYuvRoutes) GTEST_SKIP();
-    Picture image(kYuv420Planar, 20, 12), v(kUint8, 10, 6);
-    v.set(image.fill(9).plane(2));
+    TestImage image(kYuv420Planar, 20, 12), v(kUint8, 10, 6);
+    v.set(image.noise(9).plane(2));
     ASSERT_EQ(kOk, ImageProc_pgaussBlur(&proc_, image, image, 3));
     ASSERT_EQ(kOk, ImageProc_pgaussBlur(&proc_, v, v, 1.5));
     EXPECT_EQ(v.plane(), image.plane(2));
 }
 
 TEST_F(GaussianBlur, RefusesOtherFormatsBeforeWriting) {
-    Picture bgr(kBgr888, 40, 40), planar(kYuv420Planar, 40, 40), yuv(kYuv420Semiplanar, 40, 40),
+    TestImage bgr(kBgr888, 40, 40), planar(kYuv420Planar, 40, 40), yuv(kYuv420Semiplanar, 40, 40),
         yvu(kYvu420Semiplanar, 40, 40);
-    const std::vector<uint8_t> before = bgr.fill(1).bytes();
+    const std::vector<uint8_t> before = bgr.noise(1).bytes();
     EXPECT_EQ(kInvalidArgument, ImageProc_gaussBlur2(&proc_, yuv, yvu, 1));
     EXPECT_EQ(kInvalidArgument, ImageProc_pgaussBlur(&proc_, bgr, bgr, 1));
     EXPECT_EQ(kInvalidArgument, ImageProc_pgaussBlur(&proc_, bgr, bgr, 4));

@@ -1,6 +1,6 @@
 // What holds for every operation: no result depends on bands, pitches or in-place use, and nothing outside
 // the pixels is touched.
-#include "image_proc/picture.h"
+#include "image_proc/image_proc_test.h"
 
 namespace KAV_ENGINE {
 namespace {
@@ -69,16 +69,15 @@ TEST_F(Operations, GiveTheSameBytesForAnyCutPitchAndPlace) {
             const auto scaled = [&](int32_t side) {
                 return std::max(side * operation.numerator / operation.denominator, 1);
             };
-            Picture src(operation.src, width, height), padded(operation.src, width, height, 12);
-            src.fill(1);
-            padded.fill(1);
-            Picture result(operation.dst, scaled(width), scaled(height));
-            Picture banded(operation.dst, scaled(width), scaled(height), 8);
+            TestImage src(operation.src, width, height), padded(operation.src, width, height, 11);
+            src.noise(1);
+            padded.noise(1);
+            TestImage result(operation.dst, scaled(width), scaled(height));
+            TestImage banded(operation.dst, scaled(width), scaled(height), 7);
             ASSERT_EQ(kOk, operation.run(&proc_, result, src));
             ASSERT_EQ(kOk, operation.run(&parallel_, banded, padded));
             EXPECT_EQ(result.bytes(), banded.bytes());
-            for (const uint8_t byte : result.bytes()) hash = (hash ^ byte) * 16777619;
-            EXPECT_TRUE(banded.gapsAreIntact() && padded.gapsAreIntact());
+            hash = result.hash(hash);
             if (operation.dst == operation.src && operation.numerator == operation.denominator) {
                 ASSERT_EQ(kOk, operation.run(&parallel_, padded, padded));
                 EXPECT_EQ(result.bytes(), padded.bytes()) << "in place";
@@ -95,12 +94,12 @@ TEST_F(Operations, KeepConstantImages) {
         for (const int32_t value : {1, 255}) {
             SCOPED_TRACE(testing::Message()
                          << operation.name << " " << Image_getImageFormatStr(operation.src) << " " << value);
-            Picture src(operation.src, 45, 37);
-            src.fill(1, 1);
+            TestImage src(operation.src, 45, 37);
+            src.noise(1, 1);
             for (int32_t p = 0; p < 3; ++p) src.set(std::vector<uint8_t>(src.plane(p).size(), value), p);
             if (operation.src == kInt32) src.set(std::vector<int32_t>(45 * 37, value << 22));
-            Picture dst(operation.dst, 45 * operation.numerator / operation.denominator,
-                        37 * operation.numerator / operation.denominator);
+            TestImage dst(operation.dst, 45 * operation.numerator / operation.denominator,
+                          37 * operation.numerator / operation.denominator);
             ASSERT_EQ(kOk, operation.run(&proc_, dst, src));
             if (operation.src == kInt32) {
                 for (const int32_t sample : dst.plane<int32_t>()) ASSERT_EQ(value << 22, sample);
@@ -116,7 +115,7 @@ TEST_F(Operations, ReportExhaustedHeaps) {
     construct_Heap2(&empty, nullptr, 0);
     ImageProc proc;
     construct_ImageProc(&proc, &empty);
-    Picture image(kUint8, 40, 40), half(kUint8, 20, 20);
+    TestImage image(kUint8, 40, 40), half(kUint8, 20, 20);
     EXPECT_EQ(kOutOfMemory, ImageProc_resizeImage(&proc, half, image));
     EXPECT_EQ(kOutOfMemory, ImageProc_gaussBlur2(&proc, image, image, 1.2));
     EXPECT_EQ(kOutOfMemory, ImageProc_gaussBlur2(&proc, image, image, 3));

@@ -1,4 +1,4 @@
-#include "image_proc/picture.h"
+#include "image_proc/image_proc_test.h"
 
 namespace KAV_ENGINE {
 namespace {
@@ -10,7 +10,7 @@ class Resize : public ImageProcTest {
     template <class Sample>
     std::vector<Sample> resize(ImageFormat format, int32_t width, int32_t height,
                                const std::vector<Sample>& samples, int32_t newWidth, int32_t newHeight) {
-        Picture src(format, width, height), dst(format, newWidth, newHeight);
+        TestImage src(format, width, height), dst(format, newWidth, newHeight);
         src.set(samples);
         EXPECT_EQ(kOk, ImageProc_resizeImage(&proc_, dst, src));
         return dst.plane<Sample>();
@@ -52,15 +52,15 @@ TEST_F(Resize, TruncatesTheOtherChannelOrders) {
 }
 
 TEST_F(Resize, RefusesFormatsThatDoNotFit) {
-    Picture luma(kUint8, 4, 4), rgb(kRgb888, 8, 8), semiplanar(kYuv420Semiplanar, 8, 8);
-    Picture planar(kYuv422Planar, 4, 4), planarSource(kYuv422Planar, 8, 8);
+    TestImage luma(kUint8, 4, 4), rgb(kRgb888, 8, 8), semiplanar(kYuv420Semiplanar, 8, 8);
+    TestImage planar(kYuv422Planar, 4, 4), planarSource(kYuv422Planar, 8, 8);
     EXPECT_EQ(kInvalidArgument, ImageProc_resizeImage(&proc_, luma, rgb));
-    EXPECT_EQ(kUnsupported, ImageProc_resizeImage(&proc_, Picture(kRgb565, 4, 4), rgb));
+    EXPECT_EQ(kUnsupported, ImageProc_resizeImage(&proc_, TestImage(kRgb565, 4, 4), rgb));
     EXPECT_EQ(kPlanarYuvRoutes ? kOk : kUnsupported, ImageProc_resizeImage(&proc_, planar, planarSource));
 
-    semiplanar.fill(3);
+    semiplanar.noise(3);
     const Bytes chroma = semiplanar.plane(1);
-    EXPECT_EQ(kOk, ImageProc_resizeImage(&proc_, semiplanar, luma.fill(4)));
+    EXPECT_EQ(kOk, ImageProc_resizeImage(&proc_, semiplanar, luma.noise(4)));
     EXPECT_EQ(chroma, semiplanar.plane(1)) << "a source without chroma gives the luma only";
 }
 
@@ -68,7 +68,7 @@ TEST_F(Resize, ShrinksByAreaWithinTheTypesRange) {
     const auto shrink = [&]<class Sample>(ImageFormat format, int32_t width, int32_t height,
                                           const std::vector<Sample>& samples, int32_t newWidth,
                                           int32_t newHeight) {
-        Picture src(format, width, height), dst(format, newWidth, newHeight);
+        TestImage src(format, width, height), dst(format, newWidth, newHeight);
         src.set(samples);
         EXPECT_EQ(kOk, ImageProc_shrinkImage(&proc_, dst, src));
         return dst.plane<Sample>();
@@ -85,10 +85,10 @@ TEST_F(Resize, ShrinksByAreaWithinTheTypesRange) {
     EXPECT_EQ((std::vector<float>{0.5f}), shrink(kFloat, 4, 1, std::vector<float>(4, 0.5f), 1, 1));
     EXPECT_EQ((Bytes{85, 2, 1}), shrink(kRgb888, 3, 1, Bytes{0, 1, 1, 0, 2, 1, 255, 3, 1}, 1, 1));
 
-    Picture small(kUint8, 2, 2), large(kUint8, 4, 4), none(kUint8, 0, 2);
+    TestImage small(kUint8, 2, 2), large(kUint8, 4, 4), none(kUint8, 0, 2);
     EXPECT_EQ(kInvalidArgument, ImageProc_shrinkImage(&proc_, large, small));
     EXPECT_EQ(kInvalidArgument, ImageProc_shrinkImage(&proc_, none, small));
-    EXPECT_EQ(kFailure, ImageProc_shrinkImage(&proc_, small, Picture(kUint16, 4, 4)));
+    EXPECT_EQ(kFailure, ImageProc_shrinkImage(&proc_, small, TestImage(kUint16, 4, 4)));
 }
 
 }  // namespace

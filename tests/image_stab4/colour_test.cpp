@@ -2,7 +2,7 @@
 
 #include <numeric>
 
-#include "qpanorama4/test_image.h"
+#include "support/test_image.h"
 
 namespace KAV_ENGINE {
 namespace {

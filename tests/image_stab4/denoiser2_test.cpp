@@ -4,8 +4,8 @@
 
 #include "concurrent/parallel_executor.h"
 #include "image_stab4/sample_pattern.h"
-#include "qpanorama4/test_image.h"
 #include "support/test_env.h"
+#include "support/test_image.h"
 
 namespace KAV_ENGINE {
 namespace {
@@ -93,7 +93,7 @@ TEST_F(Denoiser2Test, GivesTheSameBytesEverywhere) {
         int32_t width, height;
         uint32_t hash;
     };
-    for (const Case& c : {Case{200, 100, 419685879u}, Case{83, 71, 2578806616u}, Case{9, 3, 3040250365u}}) {
+    for (const Case& c : {Case{200, 100, 1460643032u}, Case{83, 71, 3952631814u}, Case{9, 3, 1250244407u}}) {
         TestImage src(kYvu420Semiplanar, c.width, c.height), apart = src;
         src.noise().fill([&](int32_t x, int32_t y) { return 60 + x / 2 + src.at(x, y) / 8; });
         src.fill([&](int32_t x, int32_t y) { return 100 + src.at(x, y, 1) / 8; }, 1);

@@ -1,8 +1,8 @@
 #include "image_stab4/resample.h"
 
 #include "motion/motion_matrix.h"
-#include "qpanorama4/test_image.h"
 #include "support/test_env.h"
+#include "support/test_image.h"
 
 namespace KAV_ENGINE {
 namespace {
@@ -61,9 +61,9 @@ TEST(ImageWarp, GivesTheSameBytesEverywhere) {
         const Mvec8Real& matrix;
         uint32_t inBands, onPel, blended, blendedFinely;
     };
-    for (const Case& c : {Case{kTilted, 2988902310u, 2621888091u, 3316625566u, 2376608759u},
-                          Case{kMirrored, 75720609u, 2751825024u, 845605445u, 845605445u},
-                          Case{kSkipping, 3497385414u, 1723527131u, 2217408903u, 2217408903u}}) {
+    for (const Case& c : {Case{kTilted, 507034559u, 4259685693u, 1207249302u, 1105044694u},
+                          Case{kMirrored, 1282070186u, 1343267807u, 2002681208u, 2002681208u},
+                          Case{kSkipping, 175503579u, 4185955920u, 1902131320u, 1902131320u}}) {
         TestImage dst = old;
         EXPECT_EQ(
             ImageStab4ImageFunc_accumWithLuminanceCorrection(nullptr, nullptr, dst, src, 0, 0, &c.matrix),

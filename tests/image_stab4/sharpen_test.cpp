@@ -3,8 +3,8 @@
 #include <functional>
 
 #include "concurrent/parallel_executor.h"
-#include "qpanorama4/test_image.h"
 #include "support/test_env.h"
+#include "support/test_image.h"
 
 namespace KAV_ENGINE {
 namespace {
@@ -25,30 +25,30 @@ const Operation kOperations[] = {
          return ImageStab4ImageFunc_adaSharp5x5_uint8(executor, heap, dst, src, kSigma1, kSigma2, amount,
                                                       threshold);
      },
-     1568146019u},
+     1974822790u},
     {"5x5 with map",
      [](auto* executor, auto*, auto* heap, auto* dst, auto* src, auto* map, double amount, double threshold) {
          return ImageStab4ImageFunc_adaSharp5x5_uint8_withmap(executor, heap, dst, src, map, kSigma1, kSigma2,
                                                               amount, threshold);
      },
-     3843219915u},
+     47846380u},
     {"7x7",
      [](auto* executor, auto*, auto* heap, auto* dst, auto* src, auto*, double amount, double) {
          return ImageStab4ImageFunc_adaSharp7x7_uint8(executor, heap, dst, src, kSigma1, kSigma2, amount);
      },
-     1241889089u},
+     2171001797u},
     {"7x7 with map",
      [](auto* executor, auto*, auto* heap, auto* dst, auto* src, auto* map, double amount, double threshold) {
          return ImageStab4ImageFunc_adaSharp7x7_uint8_withmap(executor, heap, dst, src, map, kSigma1, kSigma2,
                                                               amount, threshold);
      },
-     184240595u},
+     1003782438u},
     {"deconvolution",
      [](auto*, auto* pel, auto* heap, auto* dst, auto* src, auto* map, double amount, double threshold) {
          return ImageStab4ImageFunc_deconv_withmap(pel, heap, dst, src, map, kSigma1, kSigma2, amount,
                                                    threshold);
      },
-     3843219915u},
+     47846380u},
 };
 
 // Whole groups of eight columns and the rest round differently, but both sharpen: also with the largest

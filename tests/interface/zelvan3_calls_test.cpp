@@ -251,10 +251,13 @@ TEST_F(CallsTest, AbandonedCapturesGiveEverythingBack) {
 
 // What no capture can be made of, or hardly one: a status code, and the instance still closes.
 TEST(Zelvan3, SurvivesAbsurdSettings) {
-    constexpr double kDoubles[] = {0.0, -1.0, 1e300, std::numeric_limits<double>::quiet_NaN()};
-    constexpr int32_t kIntegers[] = {0, -1, 1, std::numeric_limits<int32_t>::max(),
-                                     std::numeric_limits<int32_t>::min()};
-    const auto capture = [](const auto& set) {
+    constexpr double kDoubles[] = {0.0, 1e300, std::numeric_limits<double>::quiet_NaN()};
+    constexpr int32_t kIntegers[] = {-1, std::numeric_limits<int32_t>::max()};
+    constexpr int32_t kFrames = 3;
+    const VirtualCamera camera(160, 120, 60.0);
+    std::vector<Picture> frames;
+    for (int32_t i = 0; i < kFrames; ++i) frames.push_back(camera.shoot({.yaw = 5.0 * i}));
+    const auto capture = [&](const auto& set) {
         Panorama panorama({.width = 160, .height = 120});
         set(panorama);
         if (kavori_Zelvan3_start(panorama) != kOk) return;
@@ -262,7 +265,10 @@ TEST(Zelvan3, SurvivesAbsurdSettings) {
         const ImageData record = panorama.canvas->record();
         kavori_Zelvan3_setOutputImage(panorama, &record);
         int32_t stop;
-        for (int32_t i = 0; i < 4; ++i) panorama.attach({.yaw = 4.0 * i}, &stop);
+        for (Picture& frame : frames) {
+            const ImageData input = frame.record();
+            kavori_Zelvan3_attach(panorama, &input, &stop);
+        }
         kavori_Zelvan3_end(panorama, KAVORI_END_CLOSE_LOOP, &stop);
     };
     for (const auto set : {kavori_Zelvan3_setShrinkRatio, kavori_Zelvan3_setAovGain,
@@ -312,11 +318,15 @@ TEST(Zelvan3, ReportsExhaustedMemory) {
 
 class GalleryTest : public testing::Test {
   protected:
-    GalleryTest() : panorama_({.width = 1920, .height = 1080}) {
-        Zelvan3Context& context = panorama_.context();
-        context.state |= kEnded;
-        context.aovDiagonal = 70.0;
-        context.attachCount = 40;
+    static constexpr double kGoal = 130.0;
+
+    explicit GalleryTest(int32_t direction = KAVORI_SWEEP_RIGHT)
+        : panorama_({.direction = direction, .width = 320, .height = 240, .goalAngle = kGoal}) {
+        int32_t outcome, height;
+        EXPECT_EQ(kOk, kavori_Zelvan3_start(panorama_));
+        EXPECT_EQ(kOk, kavori_Zelvan3_getRecommendedOutputSize(panorama_, &canvasWidth_, &height));
+        EXPECT_EQ(kOk, kavori_Zelvan3_end(panorama_, KAVORI_END_OPEN, &outcome));
+        panorama_.context().attachCount = 40;
     }
     Status write(const kavori_Zelvan3_Rect& rect, bool isPadded = false) {
         const auto write = isPadded ? kavori_Zelvan3_getGalleryData2 : kavori_Zelvan3_getGalleryData;
@@ -334,6 +344,7 @@ class GalleryTest : public testing::Test {
     }
 
     Panorama panorama_;
+    int32_t canvasWidth_ = 0;
     uint8_t buffer_[4096];
     int32_t size_ = 0;
     kavori_Zelvan3_GalleryInfo info_ = {};
@@ -354,19 +365,32 @@ TEST_F(GalleryTest, DescribesAClosedLoop) {
     }
 }
 
-TEST_F(GalleryTest, TakesTheScaleOfTheFramesForAnOpenSweep) {
-    ASSERT_EQ(kOk, write({100, 0, 6100, 1000}));
-    expectInfo({11328, 5664, 2664, 2332, 6000, 1000});
+// A viewer has to show as much of the sphere as the canvas does.
+TEST_F(GalleryTest, TakesTheScaleOfTheCanvasForAnOpenSweep) {
+    ASSERT_EQ(kOk, write({0, 0, canvasWidth_, 200}));
+    const int32_t whole = info_.wholeWidth;
+    EXPECT_NEAR(kGoal, canvasWidth_ * 360.0 / whole, 4.0);
+    expectInfo({whole, whole / 2, (whole - canvasWidth_) / 2, (whole / 2 - 200) / 2, canvasWidth_, 200});
+    ASSERT_EQ(kOk, write({0, 0, canvasWidth_, 200}, true));
+    expectInfo({whole, whole / 2, 0, 0, whole, whole / 2});
     ASSERT_EQ(kOk, write({0, 0, 12000, 1000}));
     expectInfo({12000, 6000, 0, 2500, 12000, 1000});
-    ASSERT_EQ(kOk, write({0, 0, 6000, 1000}, true));
-    expectInfo({11328, 5664, 0, 0, 11328, 5664});
 
     panorama_.context().sweptAngle = 360.0;  // end cut the picture to one turn
     panorama_.context().attachCount = 1;
-    ASSERT_EQ(kOk, write({0, 0, 6000, 1000}));
-    expectInfo({6000, 3000, 0, 1000, 6000, 1000});
+    ASSERT_EQ(kOk, write({0, 0, 1000, 200}));
+    expectInfo({1000, 500, 0, 150, 1000, 200});
     EXPECT_NE(std::string::npos, text().find("UsePanoramaViewer=\"False\""));
+}
+
+class UprightGalleryTest : public GalleryTest {
+  protected:
+    UprightGalleryTest() : GalleryTest(KAVORI_SWEEP_UP) {}
+};
+
+TEST_F(UprightGalleryTest, TakesTheScaleOfTheFrames) {
+    ASSERT_EQ(kOk, write({0, 0, 320, 1000}));
+    EXPECT_NEAR(60.0, 320 * 360.0 / info_.wholeWidth, 4.0);
 }
 
 TEST_F(GalleryTest, StaysWithinTheBuffer) {

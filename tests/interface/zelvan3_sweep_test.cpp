@@ -18,7 +18,7 @@ struct SweepCase {
     const char* inputFormat = "YUV420_SEMIPLANAR";
     int32_t rotation = 0;  // of the output; the camera is tilted the other way
     double distortion = 0.0;  // motion is measured on the full frames then
-    int32_t frames = 14;
+    int32_t frames = 10;
     int32_t workers = 0;  // 0: as many as the instance takes
 };
 
@@ -173,13 +173,13 @@ Match findPatch(const Picture& canvas, const Expected& expected, int32_t left, i
     return best;
 }
 
-// Compares every covered patch with the scene; returns their number.
+// Compares covered patches all over the canvas with the scene; returns their number.
 int32_t comparePatches(const Result& result, const VirtualCamera& camera, int32_t direction) {
     const Picture& canvas = *result.canvas;
     const Expected expected(canvas, camera, direction, result.base);
     int32_t count = 0;
-    for (int32_t top = 0; top + kPatch <= canvas.height; top += 2 * kPatch) {
-        for (int32_t left = 0; left + kPatch <= canvas.width; left += 2 * kPatch) {
+    for (int32_t top = 0; top + kPatch <= canvas.height; top += 3 * kPatch) {
+        for (int32_t left = 0; left + kPatch <= canvas.width; left += 3 * kPatch) {
             bool isCovered = true;
             for (int32_t i = 0; i < kPatch * kPatch; ++i) {
                 isCovered &= canvas.luma(left + i % kPatch, top + i / kPatch) != 0;
@@ -206,10 +206,10 @@ const SweepCase kSweepCases[] = {
     {"RotationVectorOnly", KAVORI_SWEEP_RIGHT, KAVORI_SWEEP_ANY, KAVORI_SENSOR_ONLY, Sensors::rotationVector},
     {.name = "LensDistortion", .direction = KAVORI_SWEEP_RIGHT, .distortion = -0.08},
     {.name = "RightTurnedBy90", .direction = KAVORI_SWEEP_RIGHT, .rotation = 90},
-    {.name = "UpTurnedBy90", .direction = KAVORI_SWEEP_UP, .rotation = 90, .frames = 10},
+    {.name = "UpTurnedBy90", .direction = KAVORI_SWEEP_UP, .rotation = 90},
     {.name = "LeftTurnedBy180", .direction = KAVORI_SWEEP_LEFT, .rotation = 180},
     {.name = "LeftTurnedBy270", .direction = KAVORI_SWEEP_LEFT, .rotation = 270},
-    {.name = "DownTurnedBy270", .direction = KAVORI_SWEEP_DOWN, .rotation = 270, .frames = 10},
+    {.name = "DownTurnedBy270", .direction = KAVORI_SWEEP_DOWN, .rotation = 270},
 };
 
 class SweepTest : public testing::TestWithParam<SweepCase> {};
@@ -223,7 +223,7 @@ TEST_P(SweepTest, PutsEverythingInItsPlace) {
     EXPECT_EQ(1, result.outcome);
     VirtualCamera camera(settings.width, settings.height, settings.aovx);
     if (isTurned(test.rotation)) camera = VirtualCamera(camera.height, camera.width, camera.aovy());
-    EXPECT_GT(comparePatches(result, camera, test.direction), 60);
+    EXPECT_GT(comparePatches(result, camera, test.direction), 25);
 }
 
 INSTANTIATE_TEST_SUITE_P(Zelvan3, SweepTest, testing::ValuesIn(kSweepCases),

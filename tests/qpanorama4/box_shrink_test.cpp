@@ -1,8 +1,8 @@
 #include "qpanorama4/box_shrink.h"
 
 #include "concurrent/parallel_executor.h"
-#include "qpanorama4/test_image.h"
 #include "support/test_env.h"
+#include "support/test_image.h"
 
 namespace KAV_ENGINE {
 namespace {
@@ -76,6 +76,18 @@ TEST(BoxShrink, ReachesOtherSizesInSteps) {
                 ASSERT_NEAR(dst.at(x, y), 200 * (x + 0.5) / c.width + 50 * (y + 0.5) / c.height, 10)
                     << x << " " << y;
         EXPECT_EQ(dst.row(c.height / 2 - 1, 1), std::vector<int32_t>(c.width, 77));
+    }
+}
+
+TEST(BoxShrink, ReachesTinySizes) {
+    TestEnv env;
+    for (const auto& [from, to] : {std::pair{15, 3}, {13, 2}, {3, 1}}) {
+        TestImage src(kYuv420Semiplanar, from, from), dst(kYuv420Semiplanar, to, to);
+        dst->heap = env.heap();
+        src.set(50).set(77, 1);
+        EXPECT_EQ(QPanorama4ImageFunc_shrinkImage(nullptr, nullptr, dst, src), kOk);
+        EXPECT_EQ(dst.row(to - 1), std::vector<int32_t>(to, 50)) << from;
+        EXPECT_EQ(dst.row((to - 1) / 2, 1), std::vector<int32_t>((to + 1) & ~1, 77)) << from;
     }
 }
 

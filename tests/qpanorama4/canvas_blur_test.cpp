@@ -1,8 +1,8 @@
 #include "qpanorama4/canvas_blur.h"
 
 #include "concurrent/parallel_executor.h"
-#include "qpanorama4/test_image.h"
 #include "support/test_env.h"
+#include "support/test_image.h"
 
 namespace KAV_ENGINE {
 namespace {
@@ -47,7 +47,7 @@ TEST(CanvasBlur, ExecutorsGiveTheSameImage) {
     EXPECT_TRUE(forked == alone);
     EXPECT_EQ(QPanorama4ImageFunc_blur_uint8_pel(nullptr, env.heap(), rows, rows, 1.8), kOk);
     EXPECT_EQ(rows.row(33), alone.row(33));
-    EXPECT_EQ(alone.hash(), 2283767672u);  // on every machine
+    EXPECT_EQ(alone.hash(), 2168387837u);  // on every machine
     destruct_ParallelExecutor(&executor);
 }
 

@@ -1,6 +1,6 @@
 #include "qpanorama4/canvas_lines.h"
 
-#include "qpanorama4/test_image.h"
+#include "support/test_image.h"
 
 namespace KAV_ENGINE {
 namespace {
@@ -108,7 +108,7 @@ TEST(CanvasLines, EveryMachineGivesTheSameBytes) {
     for (Blend function : {QP4R_blend_line_uint88, QP4R_blend_line_uint88_nocare, QP4R_blend_line_uint88nn,
                            QP4R_blend_line_uint88nn_nocare})
         function(line(), 70, pairs, 5000, 9 * kPixel, 35000, 2222, 30000, 700);
-    EXPECT_EQ(out.hash(), 4012799207u);
+    EXPECT_EQ(out.hash(), 2019301878u);
 }
 
 }  // namespace

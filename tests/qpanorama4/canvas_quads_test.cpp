@@ -1,6 +1,6 @@
 #include "qpanorama4/canvas_quads.h"
 
-#include "qpanorama4/test_image.h"
+#include "support/test_image.h"
 
 namespace KAV_ENGINE {
 namespace {
@@ -246,7 +246,7 @@ TEST(CanvasQuads, EveryMachineGivesTheSameBytes) {
             QPanorama4ImageFunc_blendPartial_nocare2(to, target.x, target.y, from, source.x, source.y,
                                                      weights, 16384, 16384);
     }
-    EXPECT_EQ(to.hash(), 3528575970u);
+    EXPECT_EQ(to.hash(), 1436761106u);
 }
 
 }  // namespace

@@ -3,7 +3,7 @@
 #include <cmath>
 
 #include "motion/motion_matrix.h"
-#include "qpanorama4/test_image.h"
+#include "support/test_image.h"
 
 namespace KAV_ENGINE {
 namespace {
@@ -63,7 +63,7 @@ TEST(CanvasWarp, EveryMachineGivesTheSameBytes) {
     src.noise();
     const Mvec8Real matrix = {{0.98, 0.01, 5, -0.015, 1.03, 3, 1e-4, 2e-5, 1}, {}};
     EXPECT_EQ(QPanorama4ImageFunc_render(nullptr, nullptr, dst, src, &matrix), kOk);
-    EXPECT_EQ(dst.hash(), 346750952u);
+    EXPECT_EQ(dst.hash(), 834616736u);
 }
 
 }  // namespace

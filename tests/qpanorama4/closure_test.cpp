@@ -7,8 +7,8 @@
 #include "concurrent/pel.h"
 #include "qpanorama4/align_kernels.h"
 #include "qpanorama4/closure_seam.h"
-#include "qpanorama4/test_image.h"
 #include "support/test_env.h"
+#include "support/test_image.h"
 
 namespace KAV_ENGINE {
 namespace {
@@ -176,6 +176,22 @@ TEST(Closure, RefusesStripsThatDoNotFit) {
         EXPECT_EQ(call.run(env.heap(), canvas), kInvalidArgument);
         EXPECT_TRUE(canvas == before);
         EXPECT_TRUE(std::equal(c.a, c.a + 4, call.a) && std::equal(c.b, c.b + 4, call.b));
+        EXPECT_EQ(call.loop[0], -1);
+    }
+}
+
+// The sky above the ground is no sign.
+TEST(Closure, RefusesStripsOfDifferentScenes) {
+    TestEnv env(32 << 20);
+    const TestImage before = TestImage(panorama({})).fill([](int32_t x, int32_t y) {
+        return scene(x < kWidth / 2 ? x : x + kTurn / 3, y) * 0.6 + (y < kHeight / 2 ? 100 : 0);
+    });
+    for (const auto close : {QPanorama4Util_makePanorama360_V2, QPanorama4Util_makePanorama360}) {
+        TestImage canvas = before;
+        Call call;
+        call.close = close;
+        EXPECT_EQ(call.run(env.heap(), canvas), kFailure);
+        EXPECT_TRUE(canvas == before);
         EXPECT_EQ(call.loop[0], -1);
     }
 }

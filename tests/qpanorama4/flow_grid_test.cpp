@@ -5,8 +5,8 @@
 #include "motion/motion_matrix.h"
 #include "qpanorama4/flow_path.h"
 #include "qpanorama4/qpanorama4.h"
-#include "qpanorama4/test_image.h"
 #include "support/test_env.h"
+#include "support/test_image.h"
 
 namespace KAV_ENGINE {
 namespace {

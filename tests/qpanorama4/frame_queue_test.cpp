@@ -5,8 +5,8 @@
 
 #include "motion/rotation.h"
 #include "qpanorama4/canvas_geometry.h"
-#include "qpanorama4/test_image.h"
 #include "support/test_env.h"
+#include "support/test_image.h"
 
 namespace KAV_ENGINE {
 namespace {
@@ -146,6 +146,29 @@ TEST(FrameQueue, DrawsThreeFramesBehindAndNothingThatIsCoveredNext) {
     EXPECT_EQ(50, sweep.middle(along)) << "the next frame covers all of the half transparent one";
     sweep.flush();
     EXPECT_EQ(200, sweep.middle(along));
+}
+
+// A block that a frame leaves to the next one is drawn by the next one.
+TEST(FrameQueue, LeavesNoHoleBetweenTwoFrames) {
+    const auto covered = [](Direction direction, std::initializer_list<double> angles) {
+        Sweep sweep(direction);
+        for (const double degrees : angles) sweep.add(100, degrees);
+        sweep.flushAll();
+        return *sweep.canvas;
+    };
+    for (const Direction& direction : {kRight, kLeft, kDown, kUp}) {
+        for (double step = -8.0; step < 8.0; step += 0.4) {
+            const TestImage first = covered(direction, {10.0}), next = covered(direction, {10.0 + step});
+            const TestImage both = covered(direction, {10.0, 10.0 + step, 10.0 + step, 10.0 + step});
+            int32_t lost = 0;
+            const Image *a = first, *b = next, *c = both;
+            for (int32_t y = 0; y < a->height; ++y) {
+                for (int32_t x = 0; x < a->width; ++x)
+                    lost += (rowOf(a, y)[x] || rowOf(b, y)[x]) && !rowOf(c, y)[x];
+            }
+            EXPECT_EQ(0, lost) << "sense " << direction.sense << ", " << step << " degrees";
+        }
+    }
 }
 
 TEST(FrameQueue, MixesByTheBlendMap) {

@@ -117,7 +117,9 @@ TEST(LensModel, CorrectsAnImageInPlaceToo) {
             r * QPanorama4DistortionCorrection_get(lens, static_cast<float>(std::fabs(r)));
         EXPECT_NEAR((x - 100) * zoom, corrected * half, 1.5) << "column " << x;
     }
-    ASSERT_EQ(kOk, QPanorama4DistortionCorrection_process(lens, src, src));
+    Image samePixels = {};
+    ASSERT_EQ(kOk, Image_initSubImage(&samePixels, src, 0, 0, kWidth, kHeight));
+    ASSERT_EQ(kOk, QPanorama4DistortionCorrection_process(lens, &samePixels, src));
     for (int32_t y = 0; y < kHeight; ++y)
         ASSERT_EQ(0, memcmp(rowOf(src, y), rowOf(dst, y), kWidth)) << "row " << y;
 }

@@ -1,7 +1,7 @@
 #include "qpanorama4/planes.h"
 
-#include "qpanorama4/test_image.h"
 #include "support/test_env.h"
+#include "support/test_image.h"
 
 namespace KAV_ENGINE {
 namespace {

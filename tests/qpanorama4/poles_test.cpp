@@ -3,8 +3,8 @@
 #include <cmath>
 
 #include "image_proc/image_proc.h"
-#include "qpanorama4/test_image.h"
 #include "support/test_env.h"
+#include "support/test_image.h"
 
 namespace KAV_ENGINE {
 namespace {

@@ -1,8 +1,8 @@
 #include "qpanorama4/sharpen.h"
 
 #include "concurrent/parallel_executor.h"
-#include "qpanorama4/test_image.h"
 #include "support/test_env.h"
+#include "support/test_image.h"
 
 namespace KAV_ENGINE {
 namespace {
@@ -47,7 +47,7 @@ TEST(Sharpen, InPlaceAndInBandsGiveTheSameImage) {
     inPlace = src;
     EXPECT_EQ(QP4_unsharp(&executor, env.heap(), inPlace, inPlace, 1.8, 1.2, 256, 0), kOk);
     EXPECT_TRUE(inPlace == apart);
-    EXPECT_EQ(apart.hash(), 4087653668u);  // on every machine
+    EXPECT_EQ(apart.hash(), 1150775975u);  // on every machine
     destruct_ParallelExecutor(&executor);
 
     TestEnv full(256);

@@ -10,8 +10,8 @@
 #include "qpanorama4/stitch_blend_map.h"
 #include "qpanorama4/stitch_deform_map.h"
 #include "qpanorama4/stitcher.h"
-#include "qpanorama4/test_image.h"
 #include "support/test_env.h"
+#include "support/test_image.h"
 
 namespace KAV_ENGINE {
 namespace {
@@ -145,6 +145,37 @@ TEST(FrameStitch, EvensOutBrightness) {
     EXPECT_NEAR(128, row[colors.width - 1], 1);
 }
 
+// What the faces have kept of a slow sweep agrees with the last frame, in place and in colour.
+TEST(FrameStitch, StaysTrueOverManyFrames) {
+    for (int32_t sense = 1; sense <= 4; ++sense) {
+        FrameStitch stitch(sense);
+        stitch.image.useLuminanceCorrection = 1;
+        int32_t strongest = 0;
+        for (int32_t i = 0; i < 16; ++i) {
+            ASSERT_EQ(kOk, stitch.add(turned(sense, 2.5 * i)));
+            const Image& colors = stitch.image.colorView;
+            for (int32_t y = 0; i > 0 && y < colors.height; ++y) {
+                for (int32_t x = 0; x < colors.width; ++x)
+                    strongest = std::max(strongest, std::abs(rowOf(&colors, y)[x] - 128));
+            }
+        }
+        const Image *panorama = &stitch.image.seamImages[kPanoramaView],
+                    *frame = &stitch.image.seamImages[kFrameView];
+        double difference = 0.0;
+        int32_t count = 0;
+        for (int32_t y = 0; y < frame->height; ++y) {
+            for (int32_t x = 0; x < frame->width; ++x) {
+                const int32_t a = rowOf(panorama, y)[x], b = rowOf(frame, y)[x];
+                if (a == 0 || b == 0) continue;
+                difference += std::abs(a - b);
+                ++count;
+            }
+        }
+        EXPECT_LE(strongest, 2) << sense;
+        EXPECT_LT(difference / count, 6.0) << sense;
+    }
+}
+
 // Without a search the frame takes the half that the sweep moves into.
 TEST(FrameStitch, SplitsTheViewWhenItCannotSearch) {
     const struct {
@@ -202,7 +233,7 @@ TEST(FrameStitch, GivesTheSameWithAnyWorkers) {
         }
         EXPECT_EQ(hashes[0][0], hashes[1][0]);
         EXPECT_EQ(hashes[0][1], hashes[1][1]);
-        EXPECT_EQ(sense == 2 ? 3408956167 : 3589370133, hashes[0][0]) << "on every machine";
+        EXPECT_EQ(sense == 2 ? 2536171587 : 1647270533, hashes[0][0]) << "on every machine";
     }
     destruct_Pel(pel.get());
 }

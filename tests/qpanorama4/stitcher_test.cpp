@@ -5,8 +5,8 @@
 
 #include "motion/rotation.h"
 #include "qpanorama4/canvas_geometry.h"
-#include "qpanorama4/test_image.h"
 #include "support/test_env.h"
+#include "support/test_image.h"
 
 namespace KAV_ENGINE {
 namespace {

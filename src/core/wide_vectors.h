@@ -1,0 +1,10 @@
+// Baseline x86-64 has vectors of 128 bits. KAV_WIDE_VECTORS before a function builds it once more for
+// processors with twice that; the loader picks. For hot loops over rows that this makes measurably faster.
+#pragma once
+
+#if defined(__x86_64__) && !defined(__clang__) && !defined(__SANITIZE_ADDRESS__) && \
+    !defined(__SANITIZE_THREAD__)  // sanitizers are not ready yet when the loader picks
+#define KAV_WIDE_VECTORS __attribute__((target_clones("avx2", "default")))
+#else
+#define KAV_WIDE_VECTORS
+#endif
