@@ -23,7 +23,7 @@ namespace {
 constexpr int32_t kWidth = 1920, kHeight = 1080;
 
 Env* environment() {
-    static std::vector<uint8_t> buffer(64 << 20);
+    static std::vector<uint8_t> buffer(128 << 20);
     static Env env;
     static const Status status = construct_Env(&env, buffer.data(), static_cast<uint32_t>(buffer.size()));
     return status == kOk ? &env : nullptr;
@@ -129,12 +129,46 @@ void forBlocks(const Body& body) {
     }
 }
 
+// A capture: each run takes another frame and another place of the canvas, so that neither the function nor
+// the memcpy finds its pixels in the cache.
+class Capture {
+  public:
+    // Times draw(canvas, left column, frame) against copying a frame.
+    template <class Draw>
+    void compare(benchmark::State& state, const Draw& draw) {
+        double drawTime = 1e9, copyTime = 1e9;
+        for (auto _ : state) {
+            const auto frame = [&](int32_t i) -> Picture& { return frames_[(run_ + i) % kFrames]; };
+            Picture &from = frame(kFrames / 3), &to = frame(2 * kFrames / 3);
+            const double start = seconds();
+            draw(canvas_, run_ % 4 * kWidth, frame(0));
+            const double middle = seconds();
+            std::memcpy(to->plane0, from->plane0, from.bytes);
+            benchmark::ClobberMemory();
+            const double end = seconds();
+            ++run_;
+            drawTime = std::min(drawTime, middle - start);
+            copyTime = std::min(copyTime, end - middle);
+            state.SetIterationTime(middle - start);
+        }
+        state.counters["best_us"] = drawTime * 1e6;
+        state.counters["copy_us"] = copyTime * 1e6;
+        state.counters["ratio"] = drawTime / copyTime;
+    }
+
+  private:
+    static constexpr int32_t kFrames = 24;
+
+    Picture canvas_{8000, 1200};
+    Picture frames_[kFrames];
+    int32_t run_ = 0;
+};
+
 void renderPartial(benchmark::State& state) {
-    Picture src, dst;
-    compare(state, std::max(src.bytes, dst.bytes), [&] {
+    Capture().compare(state, [](Image* canvas, int32_t column, const Image* frame) {
         forBlocks([&](int32_t left, int32_t top, const Quad& source) {
-            const Quad target = Quad::rectangle(left, top, 32, 32);
-            QPanorama4ImageFunc_renderPartial(dst, target.x, target.y, src, source.x, source.y);
+            const Quad target = Quad::rectangle(column + left, top, 32, 32);
+            QPanorama4ImageFunc_renderPartial(canvas, target.x, target.y, frame, source.x, source.y);
         });
     });
 }
@@ -142,8 +176,8 @@ BENCHMARK(renderPartial)->UseManualTime();
 
 void blockRender(benchmark::State& state) {
     const bool corrects = state.range(0) != 0;
-    Picture src, dst, offsets(kWidth / 4, kHeight / 4), weights(kWidth / 4, kHeight / 4, kUint8);
-    compare(state, std::max(src.bytes, dst.bytes), [&] {
+    Picture offsets(kWidth / 4, kHeight / 4), weights(kWidth / 4, kHeight / 4, kUint8);
+    Capture().compare(state, [&](Image* canvas, int32_t column, const Image* frame) {
         forBlocks([&](int32_t left, int32_t top, const Quad& source) {
             Quad quarter = source;
             for (int32_t i = 0; i < 4; ++i) {
@@ -151,7 +185,7 @@ void blockRender(benchmark::State& state) {
                 quarter.y[i] /= 4;
             }
             QPanorama4ImageFunc_blockRender(
-                dst, left, top, 32, 32, src, source.x, source.y, weights, quarter.x, quarter.y,
+                canvas, column + left, top, 32, 32, frame, source.x, source.y, weights, quarter.x, quarter.y,
                 corrects ? static_cast<Image*>(offsets) : nullptr, quarter.x, quarter.y);
         });
     });
@@ -159,12 +193,12 @@ void blockRender(benchmark::State& state) {
 BENCHMARK(blockRender)->ArgName("colours")->Arg(0)->Arg(1)->UseManualTime();
 
 void blendPartial(benchmark::State& state) {
-    Picture src, dst, weights(kWidth / 4, kHeight / 4, kUint8);
-    compare(state, std::max(src.bytes, dst.bytes), [&] {
+    Picture weights(kWidth / 4, kHeight / 4, kUint8);
+    Capture().compare(state, [&](Image* canvas, int32_t column, const Image* frame) {
         forBlocks([&](int32_t left, int32_t top, const Quad& source) {
-            const Quad target = Quad::rectangle(left, top, 32, 32);
-            QPanorama4ImageFunc_blendPartial(dst, target.x, target.y, src, source.x, source.y, weights, 8192,
-                                             8192);
+            const Quad target = Quad::rectangle(column + left, top, 32, 32);
+            QPanorama4ImageFunc_blendPartial(canvas, target.x, target.y, frame, source.x, source.y, weights,
+                                             8192, 8192);
         });
     });
 }

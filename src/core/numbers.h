@@ -37,6 +37,12 @@ constexpr int64_t quotient(int64_t a, int32_t b) {
     return small == a ? small / b : a / b;
 }
 
+// A position some steps on. Positions far outside an image wrap.
+constexpr int32_t advance(int32_t position, int32_t step, int32_t count = 1) {
+    return static_cast<int32_t>(static_cast<uint32_t>(position) +
+                                static_cast<uint32_t>(step) * static_cast<uint32_t>(count));
+}
+
 // `alignment` is a power of two.
 template <class T>
 constexpr T alignUp(T value, T alignment) {

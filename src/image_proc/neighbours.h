@@ -1,5 +1,5 @@
-// Finds what bilinear samples of 8-bit planes are mixed from, for eight pixels of a straight path at a time.
-// Positions are Q15.
+// Finds what bilinear samples of 8-bit planes are mixed from, for eight or sixteen pixels of a straight path
+// at a time. Positions are Q15.
 #pragma once
 
 #include "image_proc/byte_window.h"
@@ -14,9 +14,10 @@ struct WarpSource {
 };
 
 // The two neighbours of each pixel in the row above and in the one below it, left in the low and right in the
-// high byte, and the weights of the right and the lower ones in 1/128.
+// high byte, and the weights of the right and the lower ones in 1/128. For eight pixels (Words8) or sixteen.
+template <class Words>
 struct Neighbours {
-    Words8 top, bottom, wx, wy;
+    Words top, bottom, wx, wy;
 };
 
 // All pixels with their neighbours lie inside the plane.
@@ -28,30 +29,59 @@ class NeighbourFinder {
           dx_(dx),
           dy_(dy),
           lastWindow_(plane_ + (source.height - 1) * pitch_ + source.width - 16),
-          stepsX_(dx),
-          stepsY_(Words8{0, 1, 2, 3, 4, 5, 6, 7} * static_cast<uint16_t>(dy)) {
+          columns_(dx) {
         const bool hasSmallSteps = dx >= 0 && dx < 2 * 32768 && dy > -4096 && dy < 4096;
         if (!hasSmallSteps) lastWindow_ = nullptr;
     }
 
-    // Of the pixel at (x, y) and the seven behind it. With small steps they lie in windows of sixteen bytes,
-    // in the row of the first pixel or in the next one on the way.
-    Neighbours findEight(int32_t x, int32_t y) const {
+    // Of the pixel at (x, y) and those behind it.
+    [[gnu::always_inline]] Neighbours<Words8> findEight(int32_t x, int32_t y) const {
+        const Pairs found = pairsOfEight(x, y);
+        return {found.top, found.bottom, weights<Words8>(x, dx_), weights<Words8>(y, dy_)};
+    }
+    [[gnu::always_inline]] Neighbours<Words16> findSixteen(int32_t x, int32_t y) const {
+        const Pairs first = pairsOfEight(x, y), second = pairsOfEight(advance(x, dx_, 8), advance(y, dy_, 8));
+        return {joined(first.top, second.top), joined(first.bottom, second.bottom), weights<Words16>(x, dx_),
+                weights<Words16>(y, dy_)};
+    }
+
+    // Of fewer than eight pixels.
+    [[gnu::always_inline]] Neighbours<Words8> find(int32_t x, int32_t y, int32_t count) const {
+        const Pairs found = pairsOfEach(plane_, pitch_, x, y, dx_, dy_, count);
+        return {found.top, found.bottom, weights<Words8>(x, dx_), weights<Words8>(y, dy_)};
+    }
+
+  private:
+    static constexpr int32_t kAhead = 64;  // bytes to what the next block of a canvas will read
+
+    struct Pairs {
+        Words8 top, bottom;
+    };
+
+    template <class Words>
+    [[gnu::always_inline]] static Words weights(int32_t start, int32_t step) {
+        return (kLaneNumbers<Words> * static_cast<uint16_t>(step) + static_cast<uint16_t>(start)) >> 8 & 127;
+    }
+
+    // With small steps the pixels lie in windows of sixteen bytes, in the row of the first one or in the next
+    // one on the way.
+    [[gnu::always_inline]] Pairs pairsOfEight(int32_t x, int32_t y) const {
         const int32_t fraction = y & 32767;
         const bool changesRow = fraction + 7 * static_cast<uint32_t>(dy_) > 32767;
         const uint8_t* top = plane_ + (y >> 15) * pitch_ + (x >> 15);
         const ptrdiff_t onward = dy_ > 0 ? pitch_ : -pitch_;
         if (top + pitch_ + (changesRow && dy_ > 0 ? pitch_ : 0) > lastWindow_) {
-            return findEach(plane_, pitch_, x, y, dx_, dy_, 8);
+            return pairsOfEach(plane_, pitch_, x, y, dx_, dy_, 8);
         }
         __builtin_prefetch(top + kAhead);
-        const Words8 columns = stepsX_.from(x & 32767), rows = stepsY_ + static_cast<uint16_t>(fraction);
-        const Bytes16 indices = pairIndices<1>(columns);
+        const Bytes16 indices = columns_.pairIndices(x);
         const auto pairsIn = [&](const uint8_t* window) {
             return reinterpret_cast<Words8>(lookUp(loadBytes(window), indices));
         };
-        Neighbours found = {pairsIn(top), pairsIn(top + pitch_), columns & 127, (rows & 32767) >> 8};
+        Pairs found = {pairsIn(top), pairsIn(top + pitch_)};
         if (changesRow) {
+            const Words8 rows =
+                kLaneNumbers<Words8> * static_cast<uint16_t>(dy_) + static_cast<uint16_t>(fraction);
             const Words8 isOnward = rows > 32767;
             found.top = isOnward ? pairsIn(top + onward) : found.top;
             found.bottom = isOnward ? pairsIn(top + pitch_ + onward) : found.bottom;
@@ -59,28 +89,16 @@ class NeighbourFinder {
         return found;
     }
 
-    // Of fewer than eight pixels.
-    Neighbours find(int32_t x, int32_t y, int32_t count) const {
-        return findEach(plane_, pitch_, x, y, dx_, dy_, count);
-    }
-
-  private:
-    static constexpr int32_t kAhead = 64;  // bytes to what the next block of a canvas will read
-
     // Not inline, and without the object: the common case needs the registers.
-    [[gnu::noinline]] static Neighbours findEach(const uint8_t* plane, ptrdiff_t pitch, int32_t x, int32_t y,
-                                                 int32_t dx, int32_t dy, int32_t count) {
-        uint16_t top[8] = {}, bottom[8] = {}, wx[8] = {}, wy[8] = {};
-        for (int32_t i = 0; i < count; ++i) {
+    [[gnu::noinline]] static Pairs pairsOfEach(const uint8_t* plane, ptrdiff_t pitch, int32_t x, int32_t y,
+                                               int32_t dx, int32_t dy, int32_t count) {
+        uint16_t top[8] = {}, bottom[8] = {};
+        for (int32_t i = 0; i < count; ++i, x = advance(x, dx), y = advance(y, dy)) {
             const uint8_t* pixel = plane + (y >> 15) * pitch + (x >> 15);
             std::memcpy(&top[i], pixel, 2);
             std::memcpy(&bottom[i], pixel + pitch, 2);
-            wx[i] = (x >> 8) & 127;
-            wy[i] = (y >> 8) & 127;
-            x = static_cast<int32_t>(static_cast<uint32_t>(x) + static_cast<uint32_t>(dx));
-            y = static_cast<int32_t>(static_cast<uint32_t>(y) + static_cast<uint32_t>(dy));
         }
-        return {loadWords(top), loadWords(bottom), loadWords(wx), loadWords(wy)};
+        return {loadWords(top), loadWords(bottom)};
     }
 
     const uint8_t* plane_;
@@ -88,16 +106,49 @@ class NeighbourFinder {
     int32_t dx_, dy_;
     const uint8_t*
         lastWindow_;  // where the plane's last sixteen bytes begin; null when the steps are too large
-    PixelSteps<1> stepsX_;
-    Words8 stepsY_;
+    WindowColumns columns_;
+};
+
+// Finds pairs of a chroma plane for pixels of a straight path.
+class PairFinder {
+  public:
+    // `reach` is how many bytes further on than the pairs themselves is read.
+    PairFinder(const WarpSource& source, int32_t dx, int32_t dy, ptrdiff_t reach = 0)
+        : plane_(source.plane),
+          pitch_(source.pitch),
+          dy_(dy),
+          lastWindow_(plane_ + (source.height - 1) * pitch_ + 2 * source.width - 16 - reach),
+          columns_(dx) {
+        if (dx < 0 || dx >= 2 * 32768) lastWindow_ = nullptr;
+    }
+
+    const uint8_t* at(int32_t x, int32_t y) const { return plane_ + (y >> 15) * pitch_ + 2 * (x >> 15); }
+
+    // Whether the sixteen bytes from at(x, y) on hold the pair there and the next three.
+    bool holdsFour(int32_t x, int32_t y) const {
+        return at(x, y) <= lastWindow_ && y >> 15 == advance(y, dy_, 3) >> 15;
+    }
+    // Where these bytes hold them, in the low half.
+    Bytes16 indicesOfFour(int32_t x) const {
+        return reinterpret_cast<Bytes16>(reinterpret_cast<Words8>(columns_.pairIndices(x)) * 2 - 0x0100);
+    }
+
+  private:
+    const uint8_t* plane_;
+    ptrdiff_t pitch_;
+    int32_t dy_;
+    const uint8_t* lastWindow_;  // null when the steps are too large
+    WindowColumns columns_;
 };
 
 // ((128 - wy) * above + wy * below + 8192) >> 14, without leaving 16 bits.
-inline Words8 mixNeighbours(const Neighbours& at) {
-    const Words8 above = (at.top & 255) * (128 - at.wx) + (at.top >> 8) * at.wx;
-    const Words8 below = (at.bottom & 255) * (128 - at.wx) + (at.bottom >> 8) * at.wx;
-    const Words8 step = below - above;  // may be negative
-    const auto wholeStep = reinterpret_cast<Words8>(reinterpret_cast<Shorts8>(step) >> 7);
+template <class Words>
+[[gnu::always_inline]] inline Words mixNeighbours(const Neighbours<Words>& at) {
+    using Signed = decltype(at.top < at.top);
+    const Words above = (at.top & 255) * (128 - at.wx) + (at.top >> 8) * at.wx;
+    const Words below = (at.bottom & 255) * (128 - at.wx) + (at.bottom >> 8) * at.wx;
+    const Words step = below - above;  // may be negative
+    const auto wholeStep = reinterpret_cast<Words>(reinterpret_cast<Signed>(step) >> 7);
     return (above + wholeStep * at.wy + ((step & 127) * at.wy >> 7) + 64) >> 7;
 }
 

@@ -58,26 +58,44 @@ inline uint8_t quickSample(const uint8_t* at, ptrdiff_t pitch, WarpPoint point) 
 
 // fineSample of both bytes of pairs along a path; all lie inside the source.
 template <int kRounding = 0>
-void finePairs(uint8_t* __restrict out, int32_t pairs, const WarpSource& source, WarpPoint point,
-               WarpPoint step) {
+[[gnu::always_inline]] inline void finePairs(uint8_t* __restrict out, int32_t pairs, const WarpSource& source,
+                                             WarpPoint point, WarpPoint step) {
     constexpr int32_t kChunk = 16;  // pairs at a time
+    const auto dx = static_cast<int32_t>(step.x), dy = static_cast<int32_t>(step.y);
+    const PairFinder finder(source, dx, dy, source.pitch + 2);
     for (int32_t done = 0; done < pairs; done += kChunk) {
         const int32_t count = std::min(kChunk, pairs - done);
+        const auto x = static_cast<int32_t>(point.x + done * step.x),
+                   y = static_cast<int32_t>(point.y + done * step.y);
         uint8_t a[2 * kChunk], b[2 * kChunk], c[2 * kChunk], d[2 * kChunk];  // left and right, and below them
-        int16_t fx[2 * kChunk], fy[2 * kChunk];
-        for (int32_t i = 0; i < count; ++i, point = point + step) {
-            const uint8_t* at = source.plane + (point.y >> 15) * source.pitch + 2 * (point.x >> 15);
-            std::memcpy(a + 2 * i, at, 2);
-            std::memcpy(b + 2 * i, at + 2, 2);
-            std::memcpy(c + 2 * i, at + source.pitch, 2);
-            std::memcpy(d + 2 * i, at + source.pitch + 2, 2);
-            fx[2 * i] = fx[2 * i + 1] = static_cast<int16_t>(point.x & 32767);
-            fy[2 * i] = fy[2 * i + 1] = static_cast<int16_t>(point.y & 32767);
+        for (int32_t i = 0; i < count;) {
+            const int32_t xi = advance(x, dx, i), yi = advance(y, dy, i);
+            const uint8_t* at = finder.at(xi, yi);
+            if (count - i >= 4 && finder.holdsFour(xi, yi)) {
+                const Bytes16 indices = finder.indicesOfFour(xi);
+                const auto copyFour = [&](uint8_t* to, const uint8_t* from) {
+                    const Bytes16 four = lookUp(loadBytes(from), indices);
+                    std::memcpy(to + 2 * i, &four, 8);
+                };
+                copyFour(a, at);
+                copyFour(b, at + 2);
+                copyFour(c, at + source.pitch);
+                copyFour(d, at + source.pitch + 2);
+                i += 4;
+            } else {
+                std::memcpy(a + 2 * i, at, 2);
+                std::memcpy(b + 2 * i, at + 2, 2);
+                std::memcpy(c + 2 * i, at + source.pitch, 2);
+                std::memcpy(d + 2 * i, at + source.pitch + 2, 2);
+                ++i;
+            }
         }
         for (int32_t i = 0; i < 2 * count; ++i) {
-            const int32_t top = (a[i] * 32768 + static_cast<int16_t>(b[i] - a[i]) * fx[i]) >> 10;
-            const int32_t bottom = (c[i] * 32768 + static_cast<int16_t>(d[i] - c[i]) * fx[i]) >> 10;
-            const int32_t sum = top * 32768 + static_cast<int16_t>(bottom - top) * fy[i];
+            const auto fx = static_cast<int16_t>((x + i / 2 * dx) & 32767);
+            const auto fy = static_cast<int16_t>((y + i / 2 * dy) & 32767);
+            const int32_t top = (a[i] * 32768 + static_cast<int16_t>(b[i] - a[i]) * fx) >> 10;
+            const int32_t bottom = (c[i] * 32768 + static_cast<int16_t>(d[i] - c[i]) * fx) >> 10;
+            const int32_t sum = top * 32768 + static_cast<int16_t>(bottom - top) * fy;
             out[2 * done + i] = static_cast<uint8_t>((sum + kRounding) >> 20);
         }
     }

@@ -2,60 +2,20 @@
 
 #include <cstring>
 
-#include "image/image.h"
-#include "image_proc/neighbours.h"
+#include "core/wide_vectors.h"
 #include "image_proc/row_pair_warp.h"
-#include "qpanorama4/line_path.h"
+#include "qpanorama4/line_samples.h"
 
 namespace KAV_ENGINE {
 namespace {
 
 constexpr int32_t kChunk = 64;  // pixels sampled at a time
-constexpr int32_t kAhead = 64;  // bytes to where the next block's lines will read
-
-// What becomes of a sample of 0, which would mark the pixel as empty.
-enum class Zero { kKeep, kLift, kLiftUnlessEmpty };
-
-template <Zero zero>
-Words8 mixLuma(const Neighbours& at) {
-    const Words8 value = mixNeighbours(at);
-    if (zero == Zero::kKeep) return value;
-    const Words8 one = Words8{} + 1, any = zero == Zero::kLift ? one : at.top | at.bottom;
-    const Words8 least = any < one ? any : one;
-    return value > least ? value : least;
-}
-
-template <Zero zero>
-void sampleLine(uint8_t* line, int32_t length, const Image* src, const LinePath& path) {
-    if (length <= 0) return;
-    const NeighbourFinder finder({src->plane0, src->pitch0, src->width, src->height}, path.dx, path.dy);
-    LinePath at = path;
-    int32_t n = 0;
-    for (; n + 8 <= length; n += 8, at = at.from(8)) {
-        storeBytes(line + n, mixLuma<zero>(finder.findEight(at.x, at.y)));
-    }
-    if (n == length) return;
-    uint8_t rest[8];
-    storeBytes(rest, mixLuma<zero>(finder.find(at.x, at.y, length - n)));
-    std::memcpy(line + n, rest, length - n);
-}
 
 // Bilinear with 15-bit weights.
 template <int32_t rounding>
 void samplePairs(uint8_t* line, int32_t pairs, const Image* src, const LinePath& path) {
     warp::finePairs<rounding>(line, pairs, {src->plane0, src->pitch0, src->width, src->height},
                               {path.x, path.y}, {path.dx, path.dy});
-}
-
-void sampleNearestPairs(uint8_t* line, int32_t pairs, const Image* src, const LinePath& path) {
-    const uint8_t* plane = src->plane0;
-    const ptrdiff_t pitch = src->pitch0;
-    LinePath at = {advance(path.x, 16384), advance(path.y, 16384), path.dx, path.dy};
-    for (int32_t i = 0; i < pairs; ++i, at = at.from(1)) {
-        const uint8_t* pair = plane + (at.y >> 15) * pitch + 2 * (at.x >> 15);
-        if (i == 0) __builtin_prefetch(pair + kAhead);
-        std::memcpy(line + 2 * i, pair, 2);
-    }
 }
 
 // Whether `count` pixels stay between the same two source rows.
@@ -121,20 +81,8 @@ int32_t pairsOf(int32_t length) {
 
 }  // namespace
 
-void sampleLuma(uint8_t* line, int32_t length, const Image* src, const LinePath& path) {
+KAV_WIDE_VECTORS void sampleLuma(uint8_t* line, int32_t length, const Image* src, const LinePath& path) {
     sampleLine<Zero::kKeep>(line, length, src, path);
-}
-
-Span renderLuma(uint8_t* line, int32_t length, const Image* src, const LinePath& path) {
-    const Span span = spanInside(path, length, src->width - 1, src->height - 1);
-    sampleLine<Zero::kLiftUnlessEmpty>(line + span.begin, span.length(), src, path.from(span.begin));
-    return span;
-}
-
-Span renderNearestPairs(uint8_t* line, int32_t pairs, const Image* src, const LinePath& path) {
-    const Span span = spanNearest(path, pairs, src->width, src->height);
-    sampleNearestPairs(line + 2 * span.begin, span.length(), src, path.from(span.begin));
-    return span;
 }
 
 Status QP4R_render_line_uint8(uint8_t* line, int32_t length, const Image* src, int32_t x, int32_t y,

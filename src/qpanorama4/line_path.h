@@ -3,17 +3,11 @@
 
 #include <algorithm>
 
-#include "core/engine.h"
+#include "core/numbers.h"
 
 namespace KAV_ENGINE {
 
 struct Image;
-
-// Positions far outside an image wrap.
-constexpr int32_t advance(int32_t position, int32_t step, int32_t count = 1) {
-    return static_cast<int32_t>(static_cast<uint32_t>(position) +
-                                static_cast<uint32_t>(step) * static_cast<uint32_t>(count));
-}
 
 // Pixel n samples the source at (x + n * dx, y + n * dy).
 struct LinePath {
@@ -53,9 +47,5 @@ inline Span spanNearest(const LinePath& path, int32_t length, int32_t columns, i
 
 // Bilinear samples as they are, 0 included; all lie inside the source.
 void sampleLuma(uint8_t* line, int32_t length, const Image* src, const LinePath& path);
-
-// The bounds-tested lines of canvas_lines.h, which return the pixels or pairs that they wrote.
-Span renderLuma(uint8_t* line, int32_t length, const Image* src, const LinePath& path);
-Span renderNearestPairs(uint8_t* line, int32_t pairs, const Image* src, const LinePath& path);
 
 }  // namespace KAV_ENGINE

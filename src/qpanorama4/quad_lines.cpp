@@ -2,10 +2,12 @@
 #include <cstring>
 
 #include "core/numbers.h"
+#include "core/wide_vectors.h"
 #include "image/image.h"
 #include "image_proc/planes.h"
 #include "image_proc/row_pair_warp.h"
 #include "qpanorama4/canvas_lines.h"
+#include "qpanorama4/line_samples.h"
 #include "qpanorama4/quad_path.h"
 
 namespace KAV_ENGINE {
@@ -28,43 +30,60 @@ RowPair rowPairAt(const Image* dst, const Rectangle& to, int32_t row) {
 
 struct Source {
     const Image* luma;
-    Image chroma;  // no pixels when the image is not semi-planar
+    Image chroma;                                 // no pixels when the image is not semi-planar
+    bool holdsLuma = false, holdsChroma = false;  // the whole block, so that its lines need no tests
 
     explicit Source(const Image* image) : luma(image), chroma{} {
         if (image) Image_initSubImageUV(&chroma, image, 0, 0, image->width, image->height);
+    }
+    Source(const Image* image, const RowPairPath& path, int32_t width) : Source(image) {
+        if (!image) return;
+        holdsLuma = path.liesIn(width, [&](const LinePath& at, int32_t length) {
+            return spanInside(at, length, luma->width - 1, luma->height - 1);
+        });
+        holdsChroma = path.liesIn((width + 1) / 2, [&](const LinePath& at, int32_t pairs) {
+            return spanNearest(chromaPath(at), pairs, chroma.width, chroma.height);
+        });
     }
 };
 
 // Render a line of `width` pixels, or its chroma pairs, and return the bytes that the frame covers. Without
 // `testsBounds` it covers all.
-template <bool testsBounds>
-Span renderFrameLuma(uint8_t* line, int32_t width, const Source& frame, const LinePath& at) {
-    if (testsBounds) return renderLuma(line, width, frame.luma, at);
-    QP4R_render_line_uint8_nocare(line, width, frame.luma, at.x, at.y, at.dx, at.dy);
-    return {0, width};
-}
-
-template <bool testsBounds>
-Span renderFrameChroma(uint8_t* line, int32_t width, const Source& frame, const LinePath& at) {
-    if (testsBounds) {
-        const Span pairs = renderNearestPairs(line, (width + 1) / 2, &frame.chroma, at);
-        return {2 * pairs.begin, std::min(2 * pairs.end, width)};
+template <bool testsBounds, class Value>
+[[gnu::always_inline]] inline Span renderFrameLuma(Value* line, int32_t width, const Source& frame,
+                                                   const LinePath& at) {
+    if constexpr (testsBounds) {
+        return renderLuma(line, width, frame.luma, at, frame.holdsLuma);
+    } else {
+        QP4R_render_line_uint8_nocare(line, width, frame.luma, at.x, at.y, at.dx, at.dy);
+        return {0, width};
     }
-    QP4R_render_line_uint88nn_nocare(line, width, &frame.chroma, at.x, at.y, at.dx, at.dy);
-    return {0, width};
 }
 
 template <bool testsBounds>
-void renderQuad(Image* dst, const Rectangle& to, const Image* src, const int32_t* srcX, const int32_t* srcY) {
+[[gnu::always_inline]] inline Span renderFrameChroma(uint8_t* line, int32_t width, const Source& frame,
+                                                     const LinePath& at) {
+    if constexpr (testsBounds) {
+        const Span pairs = renderNearestPairs(line, (width + 1) / 2, &frame.chroma, at, frame.holdsChroma);
+        return {2 * pairs.begin, std::min(2 * pairs.end, width)};
+    } else {
+        QP4R_render_line_uint88nn_nocare(line, width, &frame.chroma, at.x, at.y, at.dx, at.dy);
+        return {0, width};
+    }
+}
+
+template <bool testsBounds>
+KAV_WIDE_VECTORS void renderQuad(Image* dst, const Rectangle& to, const Image* src, const int32_t* srcX,
+                                 const int32_t* srcY) {
     if (to.empty()) return;
-    const Source frame(src);
-    RowPairPath path(srcX, srcY, to.width, to.height);
-    for (int32_t row = 0; row < to.height; row += 2, path.next()) {
-        const RowPair rows = rowPairAt(dst, to, row);
+    const RowPairPath path(srcX, srcY, to.width, to.height);
+    const Source frame(src, path, to.width);
+    for (int32_t pair = 0; 2 * pair < to.height; ++pair) {
+        const RowPair rows = rowPairAt(dst, to, 2 * pair);
         if (rows.chroma)
-            renderFrameChroma<testsBounds>(rows.chroma, to.width, frame, chromaPath(path.luma(0)));
+            renderFrameChroma<testsBounds>(rows.chroma, to.width, frame, chromaPath(path.luma(pair, 0)));
         for (int32_t i = 0; i < 2; ++i)
-            if (rows.luma[i]) renderFrameLuma<testsBounds>(rows.luma[i], to.width, frame, path.luma(i));
+            if (rows.luma[i]) renderFrameLuma<testsBounds>(rows.luma[i], to.width, frame, path.luma(pair, i));
     }
 }
 
@@ -93,62 +112,71 @@ void renderOffsets(uint8_t* line, int32_t width, const Image* map, const LinePat
 template <bool testsBounds>
 class RowPairBlender {
   public:
-    RowPairBlender(Image* canvas, const Rectangle& to, const Image* frame, const Image* weightMap,
-                   const Image* ccMap)
-        : canvas_(canvas), to_(to), frame_(frame), weightMap_(weightMap), colours_(ccMap) {}
+    RowPairBlender(Image* canvas, const Rectangle& to, const Source& frame, const Source& weights,
+                   const Source& colours)
+        : canvas_(canvas), to_(to), frame_(frame), weights_(weights), colours_(colours) {}
 
     // The maps are sampled along one path for both rows.
-    void blend(int32_t row, const RowPairPath& path, const LinePath& weightPath, const LinePath& colourPath) {
-        const RowPair rows = rowPairAt(canvas_, to_, row);
+    [[gnu::always_inline]] void blend(int32_t pair, const RowPairPath& path, const LinePath& weightPath,
+                                      const LinePath& colourPath) {
+        const RowPair rows = rowPairAt(canvas_, to_, 2 * pair);
         for (const uint8_t* line : {rows.luma[0], rows.luma[1], rows.chroma})
             if (line) __builtin_prefetch(line + kAhead, 1);
+        const LinePath pairPath = chromaPath(path.luma(pair, 0));
+        // Long before they are mixed: small writes take a while until they can be read as vectors.
+        const Span pairs =
+            rows.chroma ? renderFrameChroma<testsBounds>(pairSamples_, to_.width, frame_, pairPath) : Span{};
         makeFactors(rows, weightPath);
         if (colours_.luma) {
-            std::memset(offsets_, 128, sizeof offsets_);
-            renderLuma(offsets_, to_.width, colours_.luma, colourPath);
+            std::fill(offsets_, offsets_ + to_.width, 128);
+            renderLuma(offsets_, to_.width, colours_.luma, colourPath, colours_.holdsLuma);
         }
-        for (int32_t i = 0; i < 2; ++i)
-            if (rows.luma[i])
-                mix(rows.luma[i], renderFrameLuma<testsBounds>(samples_, to_.width, frame_, path.luma(i)));
+        for (int32_t i = 0; i < 2; ++i) {
+            if (!rows.luma[i]) continue;
+            const Span span = renderFrameLuma<testsBounds>(samples_, to_.width, frame_, path.luma(pair, i));
+            mix(rows.luma[i], span, samples_, offsets_);
+        }
         if (!rows.chroma) return;
-        if (colours_.luma) renderOffsets(offsets_, to_.width, &colours_.chroma, chromaPath(colourPath));
-        mix(rows.chroma,
-            renderFrameChroma<testsBounds>(samples_, to_.width, frame_, chromaPath(path.luma(0))));
+        if (colours_.luma) renderOffsets(pairOffsets_, to_.width, &colours_.chroma, chromaPath(colourPath));
+        mix(rows.chroma, pairs, pairSamples_, pairOffsets_);
     }
 
   private:
     // One factor for each column, 0 to 128: whole where the canvas is empty in one of the rows.
-    void makeFactors(const RowPair& rows, const LinePath& at) {
-        std::memset(factors_, 128, sizeof factors_);
-        renderLuma(factors_, to_.width, weightMap_, at);
+    [[gnu::always_inline]] void makeFactors(const RowPair& rows, const LinePath& at) {
+        if (!weights_.holdsLuma) std::fill(factors_, factors_ + to_.width, 128);
+        renderLuma(factors_, to_.width, weights_.luma, at, weights_.holdsLuma);
         const uint8_t* first = rows.luma[0];
         const uint8_t* second = rows.luma[1] ? rows.luma[1] : first;
         for (int32_t i = 0; i < to_.width; ++i) {
-            const uint8_t half = (factors_[i] >> 1) + (factors_[i] & 1);
+            const auto half = static_cast<uint16_t>((factors_[i] + 1) >> 1);
             factors_[i] = std::min(first[i], second[i]) == 0 ? 128 : half;
         }
     }
 
-    void mix(uint8_t* __restrict line, Span span) const {
+    template <class Sample, class Offset>
+    [[gnu::always_inline]] void mix(uint8_t* __restrict line, Span span, const Sample* samples,
+                                    const Offset* offsets) const {
+        const auto blend = [&](int32_t i, int16_t sample) {
+            const auto sum = static_cast<int16_t>(sample * factors_[i] + line[i] * (128 - factors_[i]) + 64);
+            line[i] = static_cast<uint8_t>(sum >> 7);
+        };
         if (colours_.luma) {
             for (int32_t i = span.begin; i < span.end; ++i) {
-                const int32_t sample = std::clamp(samples_[i] + offsets_[i] - 128, 1, 255);
-                line[i] =
-                    static_cast<uint8_t>((sample * factors_[i] + line[i] * (128 - factors_[i]) + 64) >> 7);
+                const auto corrected = static_cast<int16_t>(samples[i] + offsets[i] - 128);
+                blend(i, std::clamp<int16_t>(corrected, 1, 255));
             }
         } else {
-            for (int32_t i = span.begin; i < span.end; ++i)
-                line[i] = static_cast<uint8_t>(
-                    (samples_[i] * factors_[i] + line[i] * (128 - factors_[i]) + 64) >> 7);
+            for (int32_t i = span.begin; i < span.end; ++i) blend(i, static_cast<int16_t>(samples[i]));
         }
     }
 
-    Image* canvas_;
-    Rectangle to_;
-    Source frame_;
-    const Image* weightMap_;
-    Source colours_;
-    uint8_t samples_[kWidestBlend], factors_[kWidestBlend], offsets_[kWidestBlend];
+    Image* const canvas_;
+    const Rectangle to_;
+    const Source &frame_, &weights_, &colours_;
+    std::conditional_t<testsBounds, uint16_t, uint8_t> samples_[kWidestBlend];
+    uint16_t factors_[kWidestBlend], offsets_[kWidestBlend];
+    uint8_t pairSamples_[kWidestBlend], pairOffsets_[kWidestBlend];
 };
 
 // A map's corner positions, Q12.
@@ -158,8 +186,9 @@ struct MapQuad {
 };
 
 template <bool testsBounds>
-Status renderBlock(Image* canvas, const Rectangle& to, const Image* frame, const int32_t* srcX,
-                   const int32_t* srcY, const MapQuad& weights, const MapQuad& colours) {
+KAV_WIDE_VECTORS Status renderBlock(Image* canvas, const Rectangle& to, const Image* frame,
+                                    const int32_t* srcX, const int32_t* srcY, const MapQuad& weights,
+                                    const MapQuad& colours) {
     if (to.empty()) return kOk;
     if (!weights.map) {
         if (colours.map) return kInvalidArgument;
@@ -167,16 +196,14 @@ Status renderBlock(Image* canvas, const Rectangle& to, const Image* frame, const
         return kOk;
     }
     if (to.width > kWidestBlend) return kInvalidArgument;
-    RowPairBlender<testsBounds> blender(canvas, to, frame, weights.map, colours.map);
-    RowPairPath path(srcX, srcY, to.width, to.height), weightPath(weights.x, weights.y, to.width, to.height);
-    RowPairPath colourPath =
-        colours.map ? RowPairPath(colours.x, colours.y, to.width, to.height) : weightPath;
-    for (int32_t row = 0; row < to.height; row += 2) {
-        blender.blend(row, path, weightPath.luma(0), colourPath.luma(0));
-        path.next();
-        weightPath.next();
-        colourPath.next();
-    }
+    const RowPairPath path(srcX, srcY, to.width, to.height),
+        weightPath(weights.x, weights.y, to.width, to.height),
+        colourPath = colours.map ? RowPairPath(colours.x, colours.y, to.width, to.height) : weightPath;
+    const Source source(frame, path, to.width), weightMap(weights.map, weightPath, to.width),
+        colourMap(colours.map, colourPath, to.width);
+    RowPairBlender<testsBounds> blender(canvas, to, source, weightMap, colourMap);
+    for (int32_t pair = 0; 2 * pair < to.height; ++pair)
+        blender.blend(pair, path, weightPath.luma(pair, 0), colourPath.luma(pair, 0));
     return kOk;
 }
 
@@ -198,17 +225,18 @@ struct ScaledMap {
 };
 
 template <bool testsBounds>
-Status blendQuad(Image* canvas, const int32_t* dstX, const int32_t* dstY, const Image* frame,
-                 const int32_t* srcX, const int32_t* srcY, const ScaledMap& weights,
-                 const ScaledMap& colours) {
+KAV_WIDE_VECTORS Status blendQuad(Image* canvas, const int32_t* dstX, const int32_t* dstY, const Image* frame,
+                                  const int32_t* srcX, const int32_t* srcY, const ScaledMap& weights,
+                                  const ScaledMap& colours) {
     const Rectangle to = rectangleOf(dstX, dstY);
     if (to.empty()) return kOk;
     if (to.width > kWidestBlend) return kInvalidArgument;
-    RowPairBlender<testsBounds> blender(canvas, to, frame, weights.map, colours.map);
-    RowPairPath path(srcX, srcY, to.width, to.height);
-    for (int32_t row = 0; row < to.height; row += 2, path.next()) {
-        blender.blend(row, path, weights.path(path.luma(1), frame),
-                      colours.map ? colours.path(path.luma(0), frame) : LinePath{});
+    const RowPairPath path(srcX, srcY, to.width, to.height);
+    const Source source(frame, path, to.width), weightMap(weights.map), colourMap(colours.map);
+    RowPairBlender<testsBounds> blender(canvas, to, source, weightMap, colourMap);
+    for (int32_t pair = 0; 2 * pair < to.height; ++pair) {
+        blender.blend(pair, path, weights.path(path.luma(pair, 1), frame),
+                      colours.map ? colours.path(path.luma(pair, 0), frame) : LinePath{});
     }
     return kOk;
 }

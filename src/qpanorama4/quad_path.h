@@ -58,13 +58,10 @@ class RowPairAxis {
         step_[1] = difference(advance(topRight, right >> 1), advance(topLeft, pairStep_ >> 1)) / width;
     }
 
-    int32_t start(int32_t row) const { return row == 0 ? start_ : advance(start_, pairStep_ >> 1); }
-    int32_t step(int32_t row) const { return step_[row]; }
-
-    void next() {
-        start_ = advance(start_, pairStep_);
-        for (int32_t& step : step_) step = advance(step, stepGrowth_);
+    int32_t start(int32_t pair, int32_t row) const {
+        return advance(row == 0 ? start_ : advance(start_, pairStep_ >> 1), pairStep_, pair);
     }
+    int32_t step(int32_t pair, int32_t row) const { return advance(step_[row], stepGrowth_, pair); }
 
   private:
     int32_t start_, pairStep_, step_[2], stepGrowth_;
@@ -73,17 +70,26 @@ class RowPairAxis {
 class RowPairPath {
   public:
     RowPairPath(const int32_t* xs, const int32_t* ys, int32_t width, int32_t height)
-        : x_(xs, width, height), y_(ys, width, height) {}
+        : x_(xs, width, height), y_(ys, width, height), lastPair_((height - 1) / 2) {}
 
-    LinePath luma(int32_t row) const { return {x_.start(row), y_.start(row), x_.step(row), y_.step(row)}; }
+    // Row 0 or 1 of a pair.
+    LinePath luma(int32_t pair, int32_t row) const {
+        return {x_.start(pair, row), y_.start(pair, row), x_.step(pair, row), y_.step(pair, row)};
+    }
 
-    void next() {
-        x_.next();
-        y_.next();
+    // Whether an area holds the whole block, when span(line, length) tells which part of a line it holds.
+    // From line to line positions change evenly, so the outermost lines decide.
+    template <class FindSpan>
+    bool liesIn(int32_t length, const FindSpan& span) const {
+        const auto isInside = [&](int32_t pair, int32_t row) {
+            return span(luma(pair, row), length).length() == length;
+        };
+        return isInside(0, 0) && isInside(0, 1) && isInside(lastPair_, 0) && isInside(lastPair_, 1);
     }
 
   private:
     RowPairAxis x_, y_;
+    int32_t lastPair_;
 };
 
 // The chroma line that belongs to a luma line, in pairs: half the position, the same step for each pair.
