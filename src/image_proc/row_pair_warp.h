@@ -91,8 +91,9 @@ template <int kRounding = 0>
             }
         }
         for (int32_t i = 0; i < 2 * count; ++i) {
-            const auto fx = static_cast<int16_t>((x + i / 2 * dx) & 32767);
-            const auto fy = static_cast<int16_t>((y + i / 2 * dy) & 32767);
+            const auto pair = static_cast<uint16_t>(i >> 1);
+            const auto fx = static_cast<int16_t>(static_cast<uint16_t>(x + pair * dx) & 32767);
+            const auto fy = static_cast<int16_t>(static_cast<uint16_t>(y + pair * dy) & 32767);
             const int32_t top = (a[i] * 32768 + static_cast<int16_t>(b[i] - a[i]) * fx) >> 10;
             const int32_t bottom = (c[i] * 32768 + static_cast<int16_t>(d[i] - c[i]) * fx) >> 10;
             const int32_t sum = top * 32768 + static_cast<int16_t>(bottom - top) * fy;

@@ -89,7 +89,7 @@ KAV_WIDE_VECTORS void renderQuad(Image* dst, const Rectangle& to, const Image* s
 
 // The colour map's chroma pairs along a line: bilinear, 128 outside the map, the last column and row as they
 // are.
-void renderOffsets(uint8_t* line, int32_t width, const Image* map, const LinePath& path) {
+KAV_WIDE_VECTORS void renderOffsets(uint8_t* line, int32_t width, const Image* map, const LinePath& path) {
     const int32_t pairs = (width + 1) / 2;
     std::memset(line, 128, 2 * pairs);
     const Span inside = spanInside(path, pairs, map->width, map->height);
