@@ -31,10 +31,12 @@ struct RowPairWriter {
     uint8_t* chromaRow;
 
     void luma(int32_t row, int32_t x, uint8_t value) const { lumaRows[row][x] = value; }
-    void lumaGroup(int32_t row, int32_t x, const uint8_t* values) const {
-        std::memcpy(lumaRows[row] + x, values, 8);
+    void lumaGroup(int32_t row, int32_t x, const uint8_t* values, int32_t count) const {
+        std::memcpy(lumaRows[row] + x, values, count == 16 ? 16 : 8);
     }
-    void chromaGroup(int32_t x, const uint8_t* values) const { std::memcpy(chromaRow + x, values, 8); }
+    void chromaGroup(int32_t x, const uint8_t* values, int32_t pairs) const {
+        std::memcpy(chromaRow + x, values, pairs == 8 ? 16 : 8);
+    }
     void noLuma(int32_t row, int32_t x) const { lumaRows[row][x] = 0; }
     void chroma(int32_t x, uint8_t first, uint8_t second) const {
         chromaRow[x] = first;

@@ -20,6 +20,12 @@ struct Neighbours {
     Words top, bottom, wx, wy;
 };
 
+[[gnu::always_inline]] inline Neighbours<Words16> joined(const Neighbours<Words8>& first,
+                                                         const Neighbours<Words8>& second) {
+    return {joined(first.top, second.top), joined(first.bottom, second.bottom), joined(first.wx, second.wx),
+            joined(first.wy, second.wy)};
+}
+
 // All pixels with their neighbours lie inside the plane.
 class NeighbourFinder {
   public:

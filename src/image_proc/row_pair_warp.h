@@ -8,6 +8,7 @@
 #include <cstdint>
 
 #include "core/numbers.h"
+#include "core/wide_vectors.h"
 #include "image_proc/neighbours.h"
 
 namespace KAV_ENGINE {
@@ -102,45 +103,56 @@ template <int kRounding = 0>
     }
 }
 
-// The steps of a group, rounded to 1/128 pixel.
-template <int kChannels>
-struct GroupSteps {
-    Words8 x, y;
+// Finds the neighbours of groups along a path. A group is eight pixels or four pairs between the same two
+// rows, with positions rounded to 1/128 pixel from its first one. kRounding is added to the first one's Q15
+// fractions before they become 7-bit weights.
+template <int kChannels, int kRounding = 128>
+class GroupFinder {
+  public:
+    GroupFinder(const WarpSource& source, int32_t dx, int32_t dy)
+        : plane_(source.plane),
+          pitch_(source.pitch),
+          lastWindow_(plane_ + (source.height - 1) * pitch_ + source.width * kChannels - 16),
+          stepsX_(PixelSteps<kChannels>(dx).from(128)),
+          stepsY_(PixelSteps<kChannels>(dy).from(128)) {}
 
-    explicit GroupSteps(WarpPoint step)
-        : x(PixelSteps<kChannels>(static_cast<int32_t>(step.x)).from(128)),
-          y(PixelSteps<kChannels>(static_cast<int32_t>(step.y)).from(128)) {}
+    [[gnu::always_inline]] Neighbours<Words8> find(int32_t x, int32_t y) const {
+        const uint8_t* top = plane_ + (y >> 15) * pitch_ + (x >> 15) * kChannels;
+        const uint8_t* bottom = top + pitch_;
+        const Words8 columns = stepsX_ + static_cast<uint16_t>(((x & 32767) + kRounding) >> 8);
+        Words8 wy = stepsY_ + static_cast<uint16_t>(((y & 32767) + kRounding) >> 8);
+        if (kRounding == 0) wy = wy > 128 ? 0 : wy;  // truncation and a slight slope up can lead to -1
+
+        // The lower row's window must not reach behind the plane.
+        uint8_t copy[32];
+        if (bottom > lastWindow_) {
+            const ptrdiff_t left = lastWindow_ + 16 - bottom;
+            std::memcpy(copy, top, left);
+            std::memcpy(copy + 16, bottom, left);
+            top = copy;
+            bottom = copy + 16;
+        }
+        const Bytes16 indices = pairIndices<kChannels>(columns);
+        const auto pairsIn = [&](const uint8_t* window) {
+            return reinterpret_cast<Words8>(lookUp(loadBytes(window), indices));
+        };
+        return {pairsIn(top), pairsIn(bottom), columns & 127, wy};
+    }
+
+  private:
+    const uint8_t* plane_;
+    ptrdiff_t pitch_;
+    const uint8_t* lastWindow_;  // where the plane's last sixteen bytes begin
+    Words8 stepsX_, stepsY_;
 };
 
-// Eight bytes, of eight pixels or four pairs, from the first one's neighbours on; all lie between the same
-// two rows. kRounding is added to the first one's Q15 fractions before they become 7-bit weights.
-template <int kChannels, int kRounding = 128>
-inline void sampleGroup(uint8_t* out, const WarpSource& source, WarpPoint point,
-                        const GroupSteps<kChannels>& steps) {
-    const auto column = static_cast<int32_t>(point.x >> 15), row = static_cast<int32_t>(point.y >> 15);
-    const uint8_t* top = source.plane + row * source.pitch + column * kChannels;
-    const uint8_t* bottom = top + source.pitch;
-    const Words8 x = steps.x + static_cast<uint16_t>(((point.x & 32767) + kRounding) >> 8), wx = x & 127;
-    Words8 wy = steps.y + static_cast<uint16_t>(((point.y & 32767) + kRounding) >> 8);
-    if (kRounding == 0) wy = wy > 128 ? 0 : wy;  // truncation and a slight slope up can lead to -1
-
-    // The lower row's window must not reach behind the plane.
-    const uint8_t* lastWindow =
-        source.plane + (source.height - 1) * source.pitch + source.width * kChannels - 16;
-    uint8_t copy[32];
-    if (bottom > lastWindow) {
-        const ptrdiff_t left = lastWindow + 16 - bottom;
-        std::memcpy(copy, top, left);
-        std::memcpy(copy + 16, bottom, left);
-        top = copy;
-        bottom = copy + 16;
-    }
-    const Bytes16 indices = pairIndices<kChannels>(x);
-    const auto mixPairs = [&](const uint8_t* window) {
-        const auto pairs = reinterpret_cast<Words8>(lookUp(loadBytes(window), indices));
-        return ((pairs & 255) * (128 - wx) + (pairs >> 8) * wx) >> 7;
-    };
-    storeBytes(out, (mixPairs(top) * (128 - wy) + mixPairs(bottom) * wy + 64) >> 7);
+// In groups the rows are mixed first, and truncated.
+template <class Words>
+[[gnu::always_inline]] inline Words mixGroup(const Neighbours<Words>& at) {
+    const Words left = 128 - at.wx;
+    const Words top = ((at.top & 255) * left + (at.top >> 8) * at.wx) >> 7;
+    const Words bottom = ((at.bottom & 255) * left + (at.bottom >> 8) * at.wx) >> 7;
+    return (top * (128 - at.wy) + bottom * at.wy + 64) >> 7;
 }
 
 // The same for any step, where both ends of the group lie inside the source.
@@ -168,7 +180,8 @@ void sampleWideGroup(uint8_t* out, const WarpSource& source, WarpPoint point, Wa
 
 // A Writer receives the samples: luma(row, x, value) with row 0 or 1 of the pair, chroma(x, first, second)
 // with x the first byte of the pair, and noLuma(row, x) and noChroma(x) for positions outside the source. It
-// may have lumaGroup(row, x, values) and chromaGroup(x, values) for eight bytes at once.
+// may have lumaGroup(row, x, values, count) and chromaGroup(x, values, pairs) for eight or sixteen bytes at
+// once.
 template <WarpRules kRules, class Writer>
 class RowPairWarp {
   public:
@@ -195,6 +208,7 @@ class RowPairWarp {
             const WarpPoint end[2] = {project(row0), project(row1)};
             const WarpPoint step[2] = {stepBetween(start[0], end[0], count),
                                        stepBetween(start[1], end[1], count)};
+            prefetchNextPair(start[1]);
             const bool endsInside = end[0].isWithin(luma_, 7) && end[1].isWithin(luma_, 7);
             for (int32_t row = 0; row < rows; ++row) {
                 const bool inside =
@@ -229,61 +243,77 @@ class RowPairWarp {
     static const uint8_t* sampleAt(const WarpSource& source, int32_t channels, WarpPoint point) {
         return source.plane + (point.y >> 15) * source.pitch + (point.x >> 15) * channels;
     }
+    // What the chunk below this one will read for the first time. Inline, or g++ drops the call.
+    [[gnu::always_inline]] void prefetchNextPair(WarpPoint point) const {
+        const uint8_t* luma = sampleAt(luma_, 1, point);
+        __builtin_prefetch(luma + 2 * luma_.pitch);
+        __builtin_prefetch(luma + 3 * luma_.pitch);
+        if (chroma_.plane)
+            __builtin_prefetch(sampleAt(chroma_, 2, {point.x >> 1, point.y >> 1}) + 2 * chroma_.pitch);
+    }
     static bool formsGroup(WarpPoint point, WarpPoint step, int32_t lanes, int32_t stepLimit) {
         const int64_t lastY = (point.y & 32767) + lanes * step.y;
         return step.x >= kRules.leastStep && step.x < stepLimit && lastY >= 0 && lastY < 32768;
     }
 
     void writeLuma(int32_t row, int32_t x, const uint8_t* values, int32_t count = 8) const {
-        if constexpr (requires { writer_.lumaGroup(row, x, values); }) {
-            if (count == 8) return writer_.lumaGroup(row, x, values);
+        if constexpr (requires { writer_.lumaGroup(row, x, values, count); }) {
+            if (count >= 8) return writer_.lumaGroup(row, x, values, count);
         }
         for (int32_t k = 0; k < count; ++k) writer_.luma(row, x + k, values[k]);
     }
 
+    // Whether sixteen bytes hold a group and its right neighbours.
+    template <int kChannels>
+    static bool fitsWindow(WarpPoint step) {
+        return step.x >= 0 && step.x < (kChannels == 1 ? 7 * 32768 / 4 : 2 * 32768);
+    }
+
+    // The eight bytes of a group. `finder` is for the same source and step.
     template <int kChannels>
     static void sampleGroup(uint8_t* out, const WarpSource& source, WarpPoint point, WarpPoint step,
-                            const warp::GroupSteps<kChannels>& steps) {
-        constexpr int32_t kWindowStep =
-            kChannels == 1 ? 7 * 32768 / 4 : 2 * 32768;  // keeps 16 bytes together
-        if (step.x >= 0 && step.x < kWindowStep) {
-            warp::sampleGroup<kChannels>(out, source, point, steps);
+                            const warp::GroupFinder<kChannels>& finder) {
+        if (fitsWindow<kChannels>(step)) {
+            const auto x = static_cast<int32_t>(point.x), y = static_cast<int32_t>(point.y);
+            storeBytes(out, warp::mixGroup(finder.find(x, y)));
         } else {
             warp::sampleWideGroup<kChannels>(out, source, point, step);
         }
     }
 
-    void lumaGroup(int32_t row, int32_t x, WarpPoint point, WarpPoint step,
-                   const warp::GroupSteps<1>& steps) const {
-        uint8_t values[8];
-        sampleGroup<1>(values, luma_, point, step, steps);
-        writeLuma(row, x, values);
-    }
-
-    void innerLuma(int32_t row, int32_t x, int32_t count, WarpPoint point, WarpPoint step) const {
+    KAV_WIDE_VECTORS void innerLuma(int32_t row, int32_t x, int32_t count, WarpPoint point,
+                                    WarpPoint step) const {
         const int32_t end = x + count;
-        const warp::GroupSteps<1> steps(step);
-        const NeighbourFinder finder(luma_, static_cast<int32_t>(step.x), static_cast<int32_t>(step.y));
-        const auto sampleEach = [&](int32_t n) {
-            const auto column = static_cast<int32_t>(point.x), line = static_cast<int32_t>(point.y);
-            uint8_t values[8];
-            storeBytes(values,
-                       mixNeighbours(n == 8 ? finder.findEight(column, line) : finder.find(column, line, n)));
-            writeLuma(row, x, values, n);
+        const auto dx = static_cast<int32_t>(step.x), dy = static_cast<int32_t>(step.y);
+        const warp::GroupFinder<1> groups(luma_, dx, dy);
+        const NeighbourFinder finder(luma_, dx, dy);
+        const auto formsGroups = [&](int32_t lanes) {
+            return kRules.innerGroups && formsGroup(point, step, lanes, kRules.lumaStepLimit);
         };
-        for (; x + 8 <= end; x += 8, point = point + step * 8) {
-            if (kRules.innerGroups && formsGroup(point, step, 8, kRules.lumaStepLimit)) {
-                lumaGroup(row, x, point, step, steps);
+        while (x < end) {
+            const auto column = static_cast<int32_t>(point.x), line = static_cast<int32_t>(point.y);
+            uint8_t values[16];
+            int32_t n = std::min(end - x, 8);
+            if (end - x >= 16 && fitsWindow<1>(step) && formsGroups(16)) {
+                n = 16;
+                const auto next = groups.find(advance(column, dx, 8), advance(line, dy, 8));
+                storeBytes(values, warp::mixGroup(joined(groups.find(column, line), next)));
+            } else if (n < 8) {
+                storeBytes(values, mixNeighbours(finder.find(column, line, n)));
+            } else if (formsGroups(8)) {
+                sampleGroup(values, luma_, point, step, groups);
             } else {
-                sampleEach(8);
+                storeBytes(values, mixNeighbours(finder.findEight(column, line)));
             }
+            writeLuma(row, x, values, n);
+            x += n;
+            point = point + step * n;
         }
-        if (x < end) sampleEach(end - x);
     }
 
     void borderLuma(int32_t row, int32_t x, int32_t count, WarpPoint point, WarpPoint step) const {
         const int32_t end = x + count;
-        const warp::GroupSteps<1> steps(step);
+        const warp::GroupFinder<1> groups(luma_, static_cast<int32_t>(step.x), static_cast<int32_t>(step.y));
         while (x < end) {
             const int64_t column = point.x >> 15, line = point.y >> 15;
             const int64_t groupEnd = (point.x + 7 * step.x) >> 15;
@@ -293,7 +323,9 @@ class RowPairWarp {
                 writer_.luma(row, x, *sampleAt(luma_, 1, point));
             } else if (column < luma_.width - kRules.groupMargin && end - x > 8 && groupEnd >= 0 &&
                        groupEnd < luma_.width - 1 && formsGroup(point, step, 8, kRules.lumaStepLimit)) {
-                lumaGroup(row, x, point, step, steps);
+                uint8_t values[8];
+                sampleGroup(values, luma_, point, step, groups);
+                writeLuma(row, x, values);
                 x += 8;
                 point = point + step * 8;
                 continue;
@@ -308,12 +340,16 @@ class RowPairWarp {
         }
     }
 
-    void writeChroma(int32_t x, const uint8_t* values) const {
-        if constexpr (requires { writer_.chromaGroup(x, values); }) {
-            writer_.chromaGroup(x, values);
+    // Of one or two groups.
+    void writeChromaGroups(int32_t x, const uint8_t* values, int32_t pairs) const {
+        if constexpr (requires { writer_.chromaGroup(x, values, pairs); }) {
+            writer_.chromaGroup(x, values, pairs);
         } else {
-            for (int32_t k = 0; k < 8; k += 2) writer_.chroma(x + k, values[k], values[k + 1]);
+            writeChroma(x, values, pairs);
         }
+    }
+    void writeChroma(int32_t x, const uint8_t* values, int32_t pairs) const {
+        for (int32_t i = 0; i < 2 * pairs; i += 2) writer_.chroma(x + i, values[i], values[i + 1]);
     }
 
     void finePair(int32_t x, WarpPoint point) const {
@@ -322,22 +358,30 @@ class RowPairWarp {
                        warp::fineSample(at + 1, 2, chroma_.pitch, point));
     }
 
-    void innerChroma(int32_t x, int32_t count, WarpPoint point, WarpPoint step) const {
+    KAV_WIDE_VECTORS void innerChroma(int32_t x, int32_t count, WarpPoint point, WarpPoint step) const {
         const int32_t end = x + count, groupsEnd = x + (count & ~15);
-        const warp::GroupSteps<2> steps(step);
+        const auto dx = static_cast<int32_t>(step.x), dy = static_cast<int32_t>(step.y);
+        const warp::GroupFinder<2> groups(chroma_, dx, dy);
+        const auto formsGroups = [&](int32_t pairs) {
+            return x + 2 * pairs <= groupsEnd && formsGroup(point, step, pairs, kRules.chromaStepLimit);
+        };
         while (x < end) {
-            if (x < groupsEnd && formsGroup(point, step, 4, kRules.chromaStepLimit)) {
-                uint8_t values[8];
-                sampleGroup<2>(values, chroma_, point, step, steps);
-                writeChroma(x, values);
-                x += 8;
-                point = point + step * 4;
-                continue;
-            }
-            const int32_t pairs = x < groupsEnd ? 4 : (end - x + 1) / 2;
             uint8_t values[kRules.chunk + 1];
-            warp::finePairs(values, pairs, chroma_, point, step);
-            for (int32_t i = 0; i < 2 * pairs; i += 2) writer_.chroma(x + i, values[i], values[i + 1]);
+            int32_t pairs = 4;
+            if (fitsWindow<2>(step) && formsGroups(8)) {
+                pairs = 8;
+                const auto column = static_cast<int32_t>(point.x), line = static_cast<int32_t>(point.y);
+                const auto next = groups.find(advance(column, dx, 4), advance(line, dy, 4));
+                storeBytes(values, warp::mixGroup(joined(groups.find(column, line), next)));
+                writeChromaGroups(x, values, pairs);
+            } else if (formsGroups(4)) {
+                sampleGroup(values, chroma_, point, step, groups);
+                writeChromaGroups(x, values, pairs);
+            } else {
+                if (x >= groupsEnd) pairs = (end - x + 1) / 2;
+                warp::finePairs(values, pairs, chroma_, point, step);
+                writeChroma(x, values, pairs);
+            }
             x += 2 * pairs;
             point = point + step * pairs;
         }

@@ -83,7 +83,8 @@ class LumaRun {
           row_(row),
           left_(left),
           formsGroups_(row.dx <= 65534),
-          steps_(formsGroups_ ? WarpPoint{row.dx, row.dy} : WarpPoint{0, 0}),
+          steps_(PixelSteps<1>(static_cast<int32_t>(row.dx)).from(128)),
+          groups_(source_, static_cast<int32_t>(row.dx), static_cast<int32_t>(row.dy)),
           finder_(source_, static_cast<int32_t>(row.dx), static_cast<int32_t>(row.dy)) {}
 
     void copy(int32_t begin, int32_t end) const {
@@ -99,7 +100,7 @@ class LumaRun {
             [&](int32_t x, WarpPoint at) {
                 const Spot spot(src_, 0, at.x, at.y);
                 for (int32_t j = 0; j < 8; ++j) {
-                    const int32_t ahead = ((spot.fx >> 8) + steps_.x[j]) >> 7;
+                    const int32_t ahead = ((spot.fx >> 8) + steps_[j]) >> 7;
                     out_[x + j] = spot.row[std::min(spot.column + ahead, src_->width - 1)];
                 }
             },
@@ -109,7 +110,10 @@ class LumaRun {
     void interpolate(int32_t begin, int32_t end) const {
         forGroups(
             begin, end,
-            [&](int32_t x, WarpPoint at) { warp::sampleGroup<1, 0>(out_ + x, source_, at, steps_); },
+            [&](int32_t x, WarpPoint at) {
+                const auto column = static_cast<int32_t>(at.x), line = static_cast<int32_t>(at.y);
+                storeBytes(out_ + x, warp::mixGroup(groups_.find(column, line)));
+            },
             [&](int32_t x, WarpPoint at) {
                 const auto column = static_cast<int32_t>(at.x), line = static_cast<int32_t>(at.y);
                 storeBytes(out_ + x, mixNeighbours(finder_.findEight(column, line)));
@@ -149,7 +153,8 @@ class LumaRun {
     const WarpRow row_;
     const int32_t left_;
     const bool formsGroups_;
-    const warp::GroupSteps<1> steps_;
+    const Words8 steps_;  // of a group's pixels, in 1/128
+    const warp::GroupFinder<1, 0> groups_;
     const NeighbourFinder finder_;
 };
 

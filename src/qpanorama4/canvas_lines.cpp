@@ -31,8 +31,9 @@ bool hasSmallStep(const LinePath& path) {
 // Eight bytes between the same two source rows, with weights relative to the first pixel.
 template <int32_t channels>
 void sampleGroup(uint8_t* line, const Image* src, const LinePath& path) {
-    warp::sampleGroup<channels>(line, {src->plane0, src->pitch0, src->width, src->height}, {path.x, path.y},
-                                warp::GroupSteps<channels>({path.dx, path.dy}));
+    const warp::GroupFinder<channels> groups({src->plane0, src->pitch0, src->width, src->height}, path.dx,
+                                             path.dy);
+    storeBytes(line, warp::mixGroup(groups.find(path.x, path.y)));
 }
 
 // The source's weight (Q15) along a line: `start` at the first pixel, `step` more at each further one.
