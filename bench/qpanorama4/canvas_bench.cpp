@@ -1,5 +1,5 @@
-// The canvas functions on one core, on a frame of 1920 x 1080. `ratio` compares with a memcpy of the larger
-// image.
+// The canvas functions on one core, on frames of 1920 x 1080. `ratio` compares with a memcpy of a frame, or
+// of the larger image.
 #include <benchmark/benchmark.h>
 
 #include <algorithm>
@@ -23,7 +23,7 @@ namespace {
 constexpr int32_t kWidth = 1920, kHeight = 1080;
 
 Env* environment() {
-    static std::vector<uint8_t> buffer(128 << 20);
+    static std::vector<uint8_t> buffer(160 << 20);
     static Env env;
     static const Status status = construct_Env(&env, buffer.data(), static_cast<uint32_t>(buffer.size()));
     return status == kOk ? &env : nullptr;
@@ -84,10 +84,54 @@ void shrinkBy8(benchmark::State& state) {
 }
 BENCHMARK(shrinkBy8)->Name("shrink/8")->UseManualTime();
 
+// A capture: each run takes other frames and another place of the canvas, so that neither the function nor
+// the memcpy finds its pixels in the cache.
+class Capture {
+  public:
+    struct Run {
+        const Image* frame;
+        Image* target;  // of a frame's size
+        Image* canvas;
+        int32_t column;  // of the canvas, where the frame belongs
+    };
+
+    // Times draw(run) against copying a frame.
+    template <class Draw>
+    void compare(benchmark::State& state, const Draw& draw) {
+        double drawTime = 1e9, copyTime = 1e9;
+        for (auto _ : state) {
+            const auto frame = [&](int32_t i) -> Picture& {
+                return frames_[(run_ + i * kFrames / 4) % kFrames];
+            };
+            const Run run = {frame(0), frame(1), canvas_, run_ % 4 * kWidth};
+            Picture &from = frame(2), &to = frame(3);
+            const double start = seconds();
+            draw(run);
+            const double middle = seconds();
+            std::memcpy(to->plane0, from->plane0, from.bytes);
+            benchmark::ClobberMemory();
+            const double end = seconds();
+            ++run_;
+            drawTime = std::min(drawTime, middle - start);
+            copyTime = std::min(copyTime, end - middle);
+            state.SetIterationTime(middle - start);
+        }
+        state.counters["best_us"] = drawTime * 1e6;
+        state.counters["ratio"] = drawTime / copyTime;
+    }
+
+  private:
+    static constexpr int32_t kFrames = 32;
+
+    Picture canvas_{8000, 1200};
+    Picture frames_[kFrames];
+    int32_t run_ = 0;
+};
+
 void blur(benchmark::State& state) {
-    Picture src, dst;
-    compare(state, std::max(src.bytes, dst.bytes),
-            [&] { QPanorama4ImageFunc_blur(nullptr, &environment()->heap, dst, src, 1.8); });
+    Capture().compare(state, [](const Capture::Run& run) {
+        QPanorama4ImageFunc_blur(nullptr, &environment()->heap, run.target, run.frame, 1.8);
+    });
 }
 BENCHMARK(blur)->UseManualTime();
 
@@ -106,10 +150,10 @@ void sharpen(benchmark::State& state) {
 BENCHMARK(sharpen)->UseManualTime();
 
 void warp(benchmark::State& state) {
-    Picture src, dst;
     const Mvec8Real matrix = {{0.98, 0.01, 15, -0.01, 0.97, 13, 1e-6, 2e-6, 1}, {}};
-    compare(state, std::max(src.bytes, dst.bytes),
-            [&] { QPanorama4ImageFunc_render(nullptr, nullptr, dst, src, &matrix); });
+    Capture().compare(state, [&](const Capture::Run& run) {
+        QPanorama4ImageFunc_render(nullptr, nullptr, run.target, run.frame, &matrix);
+    });
 }
 BENCHMARK(warp)->UseManualTime();
 
@@ -129,46 +173,11 @@ void forBlocks(const Body& body) {
     }
 }
 
-// A capture: each run takes another frame and another place of the canvas, so that neither the function nor
-// the memcpy finds its pixels in the cache.
-class Capture {
-  public:
-    // Times draw(canvas, left column, frame) against copying a frame.
-    template <class Draw>
-    void compare(benchmark::State& state, const Draw& draw) {
-        double drawTime = 1e9, copyTime = 1e9;
-        for (auto _ : state) {
-            const auto frame = [&](int32_t i) -> Picture& { return frames_[(run_ + i) % kFrames]; };
-            Picture &from = frame(kFrames / 3), &to = frame(2 * kFrames / 3);
-            const double start = seconds();
-            draw(canvas_, run_ % 4 * kWidth, frame(0));
-            const double middle = seconds();
-            std::memcpy(to->plane0, from->plane0, from.bytes);
-            benchmark::ClobberMemory();
-            const double end = seconds();
-            ++run_;
-            drawTime = std::min(drawTime, middle - start);
-            copyTime = std::min(copyTime, end - middle);
-            state.SetIterationTime(middle - start);
-        }
-        state.counters["best_us"] = drawTime * 1e6;
-        state.counters["copy_us"] = copyTime * 1e6;
-        state.counters["ratio"] = drawTime / copyTime;
-    }
-
-  private:
-    static constexpr int32_t kFrames = 24;
-
-    Picture canvas_{8000, 1200};
-    Picture frames_[kFrames];
-    int32_t run_ = 0;
-};
-
 void renderPartial(benchmark::State& state) {
-    Capture().compare(state, [](Image* canvas, int32_t column, const Image* frame) {
+    Capture().compare(state, [](const Capture::Run& run) {
         forBlocks([&](int32_t left, int32_t top, const Quad& source) {
-            const Quad target = Quad::rectangle(column + left, top, 32, 32);
-            QPanorama4ImageFunc_renderPartial(canvas, target.x, target.y, frame, source.x, source.y);
+            const Quad target = Quad::rectangle(run.column + left, top, 32, 32);
+            QPanorama4ImageFunc_renderPartial(run.canvas, target.x, target.y, run.frame, source.x, source.y);
         });
     });
 }
@@ -177,7 +186,7 @@ BENCHMARK(renderPartial)->UseManualTime();
 void blockRender(benchmark::State& state) {
     const bool corrects = state.range(0) != 0;
     Picture offsets(kWidth / 4, kHeight / 4), weights(kWidth / 4, kHeight / 4, kUint8);
-    Capture().compare(state, [&](Image* canvas, int32_t column, const Image* frame) {
+    Capture().compare(state, [&](const Capture::Run& run) {
         forBlocks([&](int32_t left, int32_t top, const Quad& source) {
             Quad quarter = source;
             for (int32_t i = 0; i < 4; ++i) {
@@ -185,8 +194,8 @@ void blockRender(benchmark::State& state) {
                 quarter.y[i] /= 4;
             }
             QPanorama4ImageFunc_blockRender(
-                canvas, column + left, top, 32, 32, frame, source.x, source.y, weights, quarter.x, quarter.y,
-                corrects ? static_cast<Image*>(offsets) : nullptr, quarter.x, quarter.y);
+                run.canvas, run.column + left, top, 32, 32, run.frame, source.x, source.y, weights, quarter.x,
+                quarter.y, corrects ? static_cast<Image*>(offsets) : nullptr, quarter.x, quarter.y);
         });
     });
 }
@@ -194,11 +203,11 @@ BENCHMARK(blockRender)->ArgName("colours")->Arg(0)->Arg(1)->UseManualTime();
 
 void blendPartial(benchmark::State& state) {
     Picture weights(kWidth / 4, kHeight / 4, kUint8);
-    Capture().compare(state, [&](Image* canvas, int32_t column, const Image* frame) {
+    Capture().compare(state, [&](const Capture::Run& run) {
         forBlocks([&](int32_t left, int32_t top, const Quad& source) {
-            const Quad target = Quad::rectangle(column + left, top, 32, 32);
-            QPanorama4ImageFunc_blendPartial(canvas, target.x, target.y, frame, source.x, source.y, weights,
-                                             8192, 8192);
+            const Quad target = Quad::rectangle(run.column + left, top, 32, 32);
+            QPanorama4ImageFunc_blendPartial(run.canvas, target.x, target.y, run.frame, source.x, source.y,
+                                             weights, 8192, 8192);
         });
     });
 }

@@ -31,11 +31,13 @@ struct RowPairWriter {
     uint8_t* chromaRow;
 
     void luma(int32_t row, int32_t x, uint8_t value) const { lumaRows[row][x] = value; }
-    void lumaGroup(int32_t row, int32_t x, const uint8_t* values, int32_t count) const {
-        std::memcpy(lumaRows[row] + x, values, count == 16 ? 16 : 8);
+    template <int32_t kBytes>
+    void lumaGroups(int32_t row, int32_t x, const uint8_t* values) const {
+        std::memcpy(lumaRows[row] + x, values, kBytes);
     }
-    void chromaGroup(int32_t x, const uint8_t* values, int32_t pairs) const {
-        std::memcpy(chromaRow + x, values, pairs == 8 ? 16 : 8);
+    template <int32_t kBytes>
+    void chromaGroups(int32_t x, const uint8_t* values) const {
+        std::memcpy(chromaRow + x, values, kBytes);
     }
     void noLuma(int32_t row, int32_t x) const { lumaRows[row][x] = 0; }
     void chroma(int32_t x, uint8_t first, uint8_t second) const {

@@ -62,6 +62,7 @@ template <int kRounding = 0>
 [[gnu::always_inline]] inline void finePairs(uint8_t* __restrict out, int32_t pairs, const WarpSource& source,
                                              WarpPoint point, WarpPoint step) {
     constexpr int32_t kChunk = 16;  // pairs at a time
+    if (pairs <= 0) return;
     const auto dx = static_cast<int32_t>(step.x), dy = static_cast<int32_t>(step.y);
     const PairFinder finder(source, dx, dy, source.pitch + 2);
     for (int32_t done = 0; done < pairs; done += kChunk) {
@@ -256,10 +257,15 @@ class RowPairWarp {
         return step.x >= kRules.leastStep && step.x < stepLimit && lastY >= 0 && lastY < 32768;
     }
 
-    void writeLuma(int32_t row, int32_t x, const uint8_t* values, int32_t count = 8) const {
-        if constexpr (requires { writer_.lumaGroup(row, x, values, count); }) {
-            if (count >= 8) return writer_.lumaGroup(row, x, values, count);
+    template <int32_t kBytes>
+    void writeLuma(int32_t row, int32_t x, const uint8_t* values) const {
+        if constexpr (requires { writer_.template lumaGroups<kBytes>(row, x, values); }) {
+            writer_.template lumaGroups<kBytes>(row, x, values);
+        } else {
+            writeLuma(row, x, values, kBytes);
         }
+    }
+    void writeLuma(int32_t row, int32_t x, const uint8_t* values, int32_t count) const {
         for (int32_t k = 0; k < count; ++k) writer_.luma(row, x + k, values[k]);
     }
 
@@ -298,14 +304,18 @@ class RowPairWarp {
                 n = 16;
                 const auto next = groups.find(advance(column, dx, 8), advance(line, dy, 8));
                 storeBytes(values, warp::mixGroup(joined(groups.find(column, line), next)));
+                writeLuma<16>(row, x, values);
             } else if (n < 8) {
                 storeBytes(values, mixNeighbours(finder.find(column, line, n)));
-            } else if (formsGroups(8)) {
-                sampleGroup(values, luma_, point, step, groups);
+                writeLuma(row, x, values, n);
             } else {
-                storeBytes(values, mixNeighbours(finder.findEight(column, line)));
+                if (formsGroups(8)) {
+                    sampleGroup(values, luma_, point, step, groups);
+                } else {
+                    storeBytes(values, mixNeighbours(finder.findEight(column, line)));
+                }
+                writeLuma<8>(row, x, values);
             }
-            writeLuma(row, x, values, n);
             x += n;
             point = point + step * n;
         }
@@ -325,7 +335,7 @@ class RowPairWarp {
                        groupEnd < luma_.width - 1 && formsGroup(point, step, 8, kRules.lumaStepLimit)) {
                 uint8_t values[8];
                 sampleGroup(values, luma_, point, step, groups);
-                writeLuma(row, x, values);
+                writeLuma<8>(row, x, values);
                 x += 8;
                 point = point + step * 8;
                 continue;
@@ -340,12 +350,12 @@ class RowPairWarp {
         }
     }
 
-    // Of one or two groups.
-    void writeChromaGroups(int32_t x, const uint8_t* values, int32_t pairs) const {
-        if constexpr (requires { writer_.chromaGroup(x, values, pairs); }) {
-            writer_.chromaGroup(x, values, pairs);
+    template <int32_t kBytes>
+    void writeChromaGroups(int32_t x, const uint8_t* values) const {
+        if constexpr (requires { writer_.template chromaGroups<kBytes>(x, values); }) {
+            writer_.template chromaGroups<kBytes>(x, values);
         } else {
-            writeChroma(x, values, pairs);
+            writeChroma(x, values, kBytes / 2);
         }
     }
     void writeChroma(int32_t x, const uint8_t* values, int32_t pairs) const {
@@ -373,10 +383,10 @@ class RowPairWarp {
                 const auto column = static_cast<int32_t>(point.x), line = static_cast<int32_t>(point.y);
                 const auto next = groups.find(advance(column, dx, 4), advance(line, dy, 4));
                 storeBytes(values, warp::mixGroup(joined(groups.find(column, line), next)));
-                writeChromaGroups(x, values, pairs);
+                writeChromaGroups<16>(x, values);
             } else if (formsGroups(4)) {
                 sampleGroup(values, chroma_, point, step, groups);
-                writeChromaGroups(x, values, pairs);
+                writeChromaGroups<8>(x, values);
             } else {
                 if (x >= groupsEnd) pairs = (end - x + 1) / 2;
                 warp::finePairs(values, pairs, chroma_, point, step);

@@ -34,6 +34,7 @@ template <class Words>
 template <Zero zero, class Value>
 [[gnu::always_inline]] inline void sampleLine(Value* line, int32_t length, const Image* src,
                                               const LinePath& path) {
+    if (length <= 0) return;
     const NeighbourFinder finder({src->plane0, src->pitch0, src->width, src->height}, path.dx, path.dy);
     int32_t n = 0;
     for (LinePath at = path; n + 16 <= length; n += 16, at = at.from(16)) {
@@ -53,6 +54,7 @@ template <Zero zero, class Value>
 [[gnu::always_inline]] inline void sampleNearestPairs(uint8_t* line, int32_t pairs, const Image* src,
                                                       const LinePath& path) {
     constexpr int32_t kAhead = 64;  // bytes to where the next block's lines will read
+    if (pairs <= 0) return;
     const PairFinder finder({src->plane0, src->pitch0, src->width, src->height}, path.dx, path.dy);
     LinePath at = {advance(path.x, 16384), advance(path.y, 16384), path.dx, path.dy};
     __builtin_prefetch(finder.at(at.x, at.y) + kAhead);
