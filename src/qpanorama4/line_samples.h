@@ -22,11 +22,11 @@ template <Zero zero, class Words>
 }
 
 template <class Words>
-[[gnu::always_inline]] inline void store(uint8_t* out, const Words& values) {
+[[gnu::always_inline]] inline void storeValues(uint8_t* out, const Words& values) {
     storeBytes(out, values);
 }
 template <class Words>
-[[gnu::always_inline]] inline void store(uint16_t* out, const Words& values) {
+[[gnu::always_inline]] inline void storeValues(uint16_t* out, const Words& values) {
     std::memcpy(out, &values, sizeof values);
 }
 
@@ -38,14 +38,14 @@ template <Zero zero, class Value>
     const NeighbourFinder finder({src->plane0, src->pitch0, src->width, src->height}, path.dx, path.dy);
     int32_t n = 0;
     for (LinePath at = path; n + 16 <= length; n += 16, at = at.from(16)) {
-        store(line + n, mixLuma<zero>(finder.findSixteen(at.x, at.y)));
+        storeValues(line + n, mixLuma<zero>(finder.findSixteen(at.x, at.y)));
     }
     for (; n < length; n += 8) {
         const LinePath at = path.from(n);
         const int32_t count = std::min(length - n, 8);
         Value rest[8];
-        store(rest,
-              mixLuma<zero>(count == 8 ? finder.findEight(at.x, at.y) : finder.find(at.x, at.y, count)));
+        storeValues(
+            rest, mixLuma<zero>(count == 8 ? finder.findEight(at.x, at.y) : finder.find(at.x, at.y, count)));
         std::copy(rest, rest + count, line + n);
     }
 }
