@@ -45,12 +45,12 @@ Status compareColours(Pel* pel, Image* difference, const Image* left, const Imag
     });
 }
 
-// Adds (difference * weight) / 128. No pixel becomes empty.
-void shiftColours(const Block& block, const Block& difference, int32_t weight) {
+// Adds (difference * weight) / 128, or takes it away for a `sign` of -1. No pixel becomes empty.
+void shiftColours(const Block& block, const Block& difference, int32_t weight, int32_t sign) {
     if (!block.isCovered()) return;
     for (int32_t i = 0; i < kBlockSamples; ++i) {
         const int32_t shift = ((difference.sample(i) - kNoDifference) * weight + 64) >> 7;
-        block.sample(i) = static_cast<uint8_t>(std::clamp(block.sample(i) + shift, 1, 255));
+        block.sample(i) = static_cast<uint8_t>(std::clamp(block.sample(i) + sign * shift, 1, 255));
     }
 }
 
@@ -60,8 +60,8 @@ Status alignColours(Pel* pel, Image* left, Image* right, const Image* difference
         for (int32_t x = 0; x < difference->width; x += 2) {
             const int32_t part = (x * step) >> 23;  // of 128
             const Block change(difference, x, 2 * row);
-            shiftColours({left, x, 2 * row}, change, -part);
-            shiftColours({right, x, 2 * row}, change, 128 - part);
+            shiftColours({left, x, 2 * row}, change, part, -1);
+            shiftColours({right, x, 2 * row}, change, 128 - part, 1);
         }
         return kOk;
     });
