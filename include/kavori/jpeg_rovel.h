@@ -163,7 +163,7 @@ int32_t kavori_JpegRovel_setInputImageEx(kavori_JpegRovel* codec, const kavori_I
 int32_t kavori_JpegRovel_setOutputFile(kavori_JpegRovel* codec, const char* path, int32_t length);
 int32_t kavori_JpegRovel_setOutputData(kavori_JpegRovel* codec, void* buffer, int32_t size);
 
-/* Fields out of range keep their value; the quality is clamped. 8, 8, 3, 256 at first. */
+/* Up to process. Fields out of range keep their value; the quality is clamped. 8, 8, 3, 256 at first. */
 int32_t kavori_JpegRovel_setEncodeParam(kavori_JpegRovel* codec, const kavori_JpegRovel_EncodeParam* param);
 int32_t kavori_JpegRovel_getEncodeParam(kavori_JpegRovel* codec, kavori_JpegRovel_EncodeParam* param);
 

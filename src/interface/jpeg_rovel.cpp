@@ -103,21 +103,6 @@ Status fetchMakerNote(JpegRovelContext* context) {
     return Exif_setReEntry(context->exif, kIfdExif, kExifUndefined, kTagMakerNote, note.get(), size);
 }
 
-// Small pictures are one strip, others four, very large ones as many as keep a strip near 32768 MCUs.
-StripPlan planStrips(const kavori_JpegRovel_EncodeParam& param, int32_t width, int32_t height) {
-    StripPlan plan;
-    const bool grey = param.components == 1;
-    plan.mcuWidth = grey ? 8 : param.mcuWidth;
-    plan.mcuHeight = grey ? 8 : param.mcuHeight;
-    const int32_t columns = (width - 1) / plan.mcuWidth + 1, rows = (height - 1) / plan.mcuHeight + 1;
-    const int32_t mcus = columns * rows;
-    const int32_t wanted = width <= 64 && height <= 64 ? 1 : mcus > 98304 ? (mcus + 32767) >> 15 : 4;
-    plan.rowsPerStrip = (rows + wanted - 1) / wanted;
-    plan.count = (rows + plan.rowsPerStrip - 1) / plan.rowsPerStrip;
-    plan.restartInterval = plan.rowsPerStrip * columns;
-    return plan;
-}
-
 Status startDecode(JpegRovelContext* context) {
     if (context->inputKind != Place::file && context->inputKind != Place::memory) return kInvalidState;
     if (context->function != KAVORI_JPEG_DECODE_WITH_EXIF) context->decoder.exifIfd[0] = nullptr;
@@ -139,7 +124,6 @@ Status startEncode(JpegRovelContext* context) {
         const Status status = fetchMakerNote(context);
         if (status != kOk) return status;
     }
-    context->strips = planStrips(context->encodeParam, image.width, image.height);
     context->state = kEncodeStarted;
     const Status status = context->outputKind == Place::none ? kOk : openOutput(context);
     return status | beginPicture(context);

@@ -64,11 +64,11 @@ struct JpegOutput {
     OStream* stream;       // one of the three, or null
 };
 
-// Strips of whole MCU rows, each coded by itself; a restart marker stands between two.
+// Strips of whole MCU rows, each coded by itself; a restart marker stands between two. To keep all workers
+// busy a strip is cut further, into parts that are joined without a marker.
 struct StripPlan {
-    int32_t mcuWidth, mcuHeight;
-    int32_t rowsPerStrip;
-    int32_t count;
+    int32_t rowsPerStrip, rowsPerPart;
+    int32_t count, partsPerStrip;
     int32_t restartInterval;
 };
 
@@ -137,24 +137,11 @@ Status openInput(const JpegRovelContext* context, JpegInput* input);
 Status closeInput(JpegInput* input);
 Status openOutput(JpegRovelContext* context);
 
-// Readies the encoder for the main picture.
+// Readies the encoder for the main picture, with the parameters that are set now.
 Status beginPicture(JpegRovelContext* context);
 
 // MCU rows [firstRow, endRow) of the image, from left to right.
 Status writeMcuRows(JpegEnc* encoder, const Image* image, int32_t firstRow, int32_t endRow);
-
-// The reduction by 2^shift that the decoder does itself for a Q15 scale, and what rounds a size so reduced.
-struct DecodeLevel {
-    int32_t shift;
-    int32_t rounding;
-    constexpr int32_t reduce(int32_t size) const { return (size + rounding) >> shift; }
-};
-constexpr DecodeLevel decodeLevel(int32_t scale) {
-    return scale <= 4096    ? DecodeLevel{3, 4}
-           : scale <= 8192  ? DecodeLevel{2, 2}
-           : scale <= 16384 ? DecodeLevel{1, 1}
-                            : DecodeLevel{0, 0};
-}
 
 // Where and how large the picture appears in the output image.
 struct Placement {

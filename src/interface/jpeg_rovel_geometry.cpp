@@ -3,6 +3,7 @@
 #include <algorithm>
 
 #include "interface/jpeg_rovel_context.h"
+#include "jpeg/scale_common.h"
 
 using namespace KAV_ENGINE;
 
@@ -12,10 +13,6 @@ constexpr int32_t kOne = 32768;
 constexpr int32_t kHalf = kOne / 2;
 constexpr int32_t kMostlyVisible = 26212;  // 80 % of the picture
 constexpr uint32_t kNoScaling = 0, kFitInside = 1;
-
-constexpr int64_t roundUp(int64_t value) {
-    return (value + kOne - 1) >> 15;
-}
 
 constexpr int64_t scaleTo(int32_t size, int32_t output) {
     return (size / 2 + int64_t{output} * kOne) / size;
@@ -39,23 +36,23 @@ struct Axis {
 // How many MCUs of the axis can be seen.
 int64_t visibleMcus(const Axis& axis, const DecodeLevel& level) {
     const int64_t scale = int64_t{axis.scale} << level.shift, inverse = (int64_t{1} << 30) / scale;
-    const int64_t first = std::max<int64_t>(roundUp(axis.offset), 0);
-    int64_t end = std::max(roundUp(axis.offset + level.reduce(axis.size) * scale), first + 1);
+    const int64_t first = std::max<int64_t>(ceilPixel(axis.offset), 0);
+    int64_t end = std::max(ceilPixel(axis.offset + level.reduce(axis.size) * scale), first + 1);
     end = std::min<int64_t>({end, axis.limit, axis.end});
     const int64_t begin = std::max<int64_t>(first, axis.begin);
     const auto source = [&](int64_t output) {
         return ((output * kOne - axis.offset) * inverse + kHalf) >> 15;
     };
     const int64_t mcuSize = std::max(axis.mcuSize >> level.shift, 1);
-    return std::max<int64_t>((roundUp(source(end)) + mcuSize - 1) / mcuSize - (source(begin) >> 15) / mcuSize,
-                             0);
+    return std::max<int64_t>(
+        (ceilPixel(source(end)) + mcuSize - 1) / mcuSize - (source(begin) >> 15) / mcuSize, 0);
 }
 
 // The output pixels that the picture covers along one axis, from its offset on.
 int32_t coveredPixels(int32_t size, int32_t scale, int32_t offset, int32_t output) {
     const DecodeLevel level = decodeLevel(scale);
     const int64_t exact = int64_t{offset} * kOne + (int64_t{level.reduce(size)} * scale << level.shift);
-    const int64_t edge = output > roundUp(exact) ? exact >> 15 : roundUp(exact);
+    const int64_t edge = output > ceilPixel(exact) ? exact >> 15 : ceilPixel(exact);
     return static_cast<int32_t>(std::min<int64_t>(edge, output) - offset);
 }
 

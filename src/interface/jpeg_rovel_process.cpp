@@ -4,11 +4,13 @@
 
 #include "concurrent/pel_kernel.h"
 #include "interface/jpeg_rovel_process.h"
+#include "jpeg/scale_common.h"
 
 namespace KAV_ENGINE {
 
 namespace {
 
+constexpr int32_t kEncodeTasks = 32;  // when there are more workers than strips
 constexpr int32_t kDecodeTasks = 16;
 
 constexpr PelKernelDesc kEncodeKernel = {
@@ -18,16 +20,41 @@ constexpr PelKernelDesc kDecodeKernel = {
 
 // ---------------------------------------------------------------------------------------------- encode
 
-// Strip 0 goes straight to the output, the others to streams of their own.
+constexpr int32_t ceilDivide(int32_t value, int32_t divisor) {
+    return (value + divisor - 1) / divisor;
+}
+
+// Small pictures are one strip, others four, very large ones as many as keep a strip near 32768 MCUs.
+// What is written does not depend on the workers.
+StripPlan planStrips(const kavori_JpegRovel_EncodeParam& param, int32_t width, int32_t height,
+                     int32_t workers) {
+    const bool grey = param.components == 1;
+    const int32_t columns = (width - 1) / (grey ? 8 : param.mcuWidth) + 1;
+    const int32_t rows = (height - 1) / (grey ? 8 : param.mcuHeight) + 1;
+    const int32_t mcus = columns * rows;
+    const int32_t wanted = width <= 64 && height <= 64 ? 1 : mcus > 98304 ? ceilDivide(mcus, 32768) : 4;
+    StripPlan plan;
+    plan.rowsPerStrip = ceilDivide(rows, wanted);
+    plan.count = ceilDivide(rows, plan.rowsPerStrip);
+    const int32_t wantedParts = workers > plan.count ? std::max(kEncodeTasks / plan.count, 1) : 1;
+    plan.rowsPerPart = ceilDivide(plan.rowsPerStrip, wantedParts);
+    plan.partsPerStrip = ceilDivide(plan.rowsPerStrip, plan.rowsPerPart);
+    plan.restartInterval = plan.rowsPerStrip * columns;
+    return plan;
+}
+
+// The first task writes straight to the output, the others to streams of their own.
 Status prepareStrips(JpegRovelContext* context, JpegRovelEncodeTask* tasks) {
     const StripPlan& plan = context->strips;
     Status status = kOk;
-    for (int32_t i = 0; i < plan.count; ++i) {
+    for (int32_t i = 0; i < plan.count * plan.partsPerStrip; ++i) {
         JpegRovelEncodeTask* task = &tasks[i];
+        const int32_t strip = i / plan.partsPerStrip, part = i % plan.partsPerStrip;
+        const int32_t endOfStrip = std::min((strip + 1) * plan.rowsPerStrip, context->encoder.mcuRows);
         task->image = &context->inputImage;
-        task->stripCount = plan.count;
-        task->firstRow = i * plan.rowsPerStrip;
-        task->endRow = std::min(task->firstRow + plan.rowsPerStrip, context->encoder.mcuRows);
+        task->opensStrip = part == 0;
+        task->firstRow = strip * plan.rowsPerStrip + part * plan.rowsPerPart;
+        task->endRow = std::min(task->firstRow + plan.rowsPerPart, endOfStrip);
         task->encoder = i == 0 ? &context->encoder : &task->clone;
         construct_OStreamBlocks(&task->stream, &context->env);
         if (i > 0) status |= JpegEnc_makeJpegEncClone(&task->clone, &context->encoder, &task->stream);
@@ -35,10 +62,39 @@ Status prepareStrips(JpegRovelContext* context, JpegRovelEncodeTask* tasks) {
     return status;
 }
 
+// Puts a strip's parts behind its first one, and the marker behind them.
+Status finishStrip(const StripPlan& plan, JpegRovelEncodeTask* tasks, int32_t strip) {
+    JpegRovelEncodeTask* first = tasks + strip * plan.partsPerStrip;
+    Status status = kOk;
+    for (int32_t part = 1; part < plan.partsPerStrip; ++part) {
+        const int32_t bits = JpegBitOStream_pos(&first[part].clone.bits);
+        status |= JpegEnc_closeJpegEncClone(&first[part].clone);
+        JpegBitOStream_append(&first->encoder->bits, &first[part].stream, bits);
+    }
+    const bool last = strip == plan.count - 1;
+    return last ? status : status | JpegEnc_writeRST(first->encoder, strip);
+}
+
+Status codeStrips(JpegRovelContext* context, JpegRovelEncodeTask* tasks) {
+    const StripPlan& plan = context->strips;
+    const auto code = [&](int32_t first, int32_t end) {
+        const int32_t parts = plan.partsPerStrip;
+        const Status status =
+            runKernel(&context->pel, &kEncodeKernel, tasks + first * parts, (end - first) * parts);
+        return status != kOk ? status : forItems(&context->pel, end - first, [&](int32_t strip) {
+            return finishStrip(plan, tasks, first + strip);
+        });
+    };
+    if (plan.partsPerStrip == 1) return code(0, plan.count);
+    // The first strip leaves for the output before the others need the memory of its parts.
+    const Status status = code(0, 1);
+    return status != kOk ? status : code(1, plan.count);
+}
+
 // Puts the strips behind each other; the codec's own output takes them over as they are.
 Status joinStrips(JpegRovelContext* context, JpegRovelEncodeTask* tasks, Status status) {
     JpegOutput* output = &context->output;
-    for (int32_t i = 1; i < context->strips.count; ++i) {
+    for (int32_t i = 1; i < context->strips.count * context->strips.partsPerStrip; ++i) {
         JpegRovelEncodeTask* task = &tasks[i];
         status |= JpegEnc_closeJpegEncClone(&task->clone);
         if (status == kOk && output->stream == &output->blocks) {
@@ -52,16 +108,17 @@ Status joinStrips(JpegRovelContext* context, JpegRovelEncodeTask* tasks, Status 
 }
 
 Status encodePicture(JpegRovelContext* context) {
-    if (context->thumbnailState == ThumbnailState::written) {
-        const Status status = beginPicture(context);
-        if (status != kOk) return status;
-        context->encoder.headerWritten = 1;
-    }
-    Status status = JpegEnc_header(&context->encoder, context->output.stream, nullptr);
-    HeapBlock<JpegRovelEncodeTask> tasks(&context->env.heap, context->strips.count);
+    Status status = beginPicture(context);
+    if (status != kOk) return status;
+    context->encoder.headerWritten = context->thumbnailState == ThumbnailState::written;
+    status = JpegEnc_header(&context->encoder, context->output.stream, nullptr);
+
+    const StripPlan& plan = context->strips;
+    const int32_t taskCount = plan.count * plan.partsPerStrip;
+    HeapBlock<JpegRovelEncodeTask> tasks(&context->env.heap, taskCount);
     if (!tasks) return status | kOutOfMemory;
     Status strips = prepareStrips(context, tasks.get());
-    if (strips == kOk) strips = runKernel(&context->pel, &kEncodeKernel, tasks.get(), context->strips.count);
+    if (strips == kOk) strips = codeStrips(context, tasks.get());
     return status | joinStrips(context, tasks.get(), strips);
 }
 
@@ -184,7 +241,8 @@ Status decodeDrawn(JpegRovelContext* context, const Placement& placement) {
     drawer->rotation = static_cast<int32_t>(context->decodeParam.rotation);
     drawer->ditherLevel = static_cast<int32_t>(context->decodeParam.ditherLevel);
     drawer->ditherState = context->ditherSeeds;
-    Status status = JpegDrawer_init(drawer, context->format, context->decoder.width, 0);
+    const DecodeLevel level = decodeLevel(std::max(placement.scaleX, placement.scaleY));
+    Status status = JpegDrawer_init(drawer, context->format, level.reduce(context->decoder.width), 0);
     status |= JpegDrawer_setExpAlgo(drawer, static_cast<int32_t>(context->decodeParam.expandAlgorithm));
     status |= JpegDrawer_setOutputSize(drawer, output.width, output.height, whole);
     if (status == kOk) {
@@ -220,11 +278,12 @@ Status decode(JpegRovelContext* context) {
 
 Status beginPicture(JpegRovelContext* context) {
     const Image& image = context->inputImage;
-    const StripPlan& plan = context->strips;
+    const kavori_JpegRovel_EncodeParam& param = context->encodeParam;
+    context->strips = planStrips(param, image.width, image.height, Pel_getNumberOfWorkers(&context->pel));
     return JpegEnc_init(&context->encoder) |
-           JpegEnc_begin(&context->encoder, context->format, image.width, image.height, plan.mcuWidth,
-                         plan.mcuHeight, context->encodeParam.components, context->encodeParam.quality,
-                         plan.restartInterval, context->extraAppSegmentCount);
+           JpegEnc_begin(&context->encoder, context->format, image.width, image.height, param.mcuWidth,
+                         param.mcuHeight, param.components, param.quality, context->strips.restartInterval,
+                         context->extraAppSegmentCount);
 }
 
 Status writeMcuRows(JpegEnc* encoder, const Image* image, int32_t firstRow, int32_t endRow) {
@@ -239,10 +298,18 @@ Status writeMcuRows(JpegEnc* encoder, const Image* image, int32_t firstRow, int3
 }
 
 Status JpegRovel_encodeKernelTask(JpegRovelEncodeTask* tasks, int32_t index, PelWorkerContext*) {
-    const JpegRovelEncodeTask& task = tasks[index];
-    const Status status = writeMcuRows(task.encoder, task.image, task.firstRow, task.endRow);
-    const bool last = index == task.stripCount - 1;
-    return status != kOk || last ? status : JpegEnc_writeRST(task.encoder, index);
+    JpegRovelEncodeTask& task = tasks[index];
+    if (!task.opensStrip && task.firstRow < task.endRow) {
+        // The MCU before leaves the predictors to go on from; its bits are written elsewhere.
+        JpegEnc* encoder = task.encoder;
+        const int32_t column = encoder->mcuColumns - 1, row = task.firstRow - 1;
+        const Status status =
+            JpegEnc_writeMCU(encoder, task.image, column * encoder->mcuWidth, row * encoder->mcuHeight);
+        if (status != kOk) return status;
+        task.stream.close(&task.stream);
+        JpegBitOStream_open(&encoder->bits, &task.stream);
+    }
+    return writeMcuRows(task.encoder, task.image, task.firstRow, task.endRow);
 }
 
 Status JpegRovel_decodeKernelTask(JpegRovelDecodeTask* tasks, int32_t index, PelWorkerContext*) {

@@ -6,10 +6,10 @@
 namespace KAV_ENGINE {
 
 struct JpegRovelEncodeTask {
-    JpegEnc* encoder;  // the instance's for the first strip, then `clone`
+    JpegEnc* encoder;  // the instance's for the first task, then `clone`
     const Image* image;
-    int32_t stripCount;
-    int32_t firstRow, endRow;  // of MCUs
+    int32_t firstRow, endRow;  // of MCUs; the last strip may leave tasks without any
+    bool opensStrip;
     OStreamBlocks stream;
     JpegEnc clone;
 };

@@ -120,11 +120,10 @@ void dropThumbnail(JpegRovelContext* context) {
 
 Status beginThumbnail(JpegRovelContext* context) {
     const Image& image = context->thumbnail;
-    JpegEnc* encoder = &context->encoder;
-    return JpegEnc_init(encoder) | JpegEnc_begin(encoder, context->format, image.width, image.height,
-                                                 context->strips.mcuWidth, context->strips.mcuHeight,
-                                                 context->encodeParam.components, context->thumbnailQuality,
-                                                 0, 0);
+    const kavori_JpegRovel_EncodeParam& param = context->encodeParam;
+    return JpegEnc_init(&context->encoder) | JpegEnc_begin(&context->encoder, context->format, image.width,
+                                                           image.height, param.mcuWidth, param.mcuHeight,
+                                                           param.components, context->thumbnailQuality, 0, 0);
 }
 
 // Requests a thumbnail with the tags that lead to it.

@@ -1,5 +1,7 @@
 #include "jpeg/bit_writer.h"
 
+#include <algorithm>
+
 #include "core/env.h"
 
 namespace KAV_ENGINE {
@@ -18,6 +20,7 @@ Status construct_JpegBitOStream(JpegBitOStream* writer, Env* env) {
 Status destruct_JpegBitOStream(JpegBitOStream* writer) {
     if (writer->env) Heap2_free(&writer->env->heap, writer->buffer);
     writer->buffer = writer->write = writer->bufferEnd = nullptr;
+    writer->stream = nullptr;
     return kOk;
 }
 
@@ -51,6 +54,29 @@ Status JpegBitOStream_fill_code(JpegBitOStream* writer) {
 
 Status JpegBitOStream_close(JpegBitOStream* writer) {
     return JpegBitOStream_fill_code(writer);
+}
+
+void JpegBitOStream_append(JpegBitOStream* writer, OStreamBlocks* source, int32_t bits) {
+    constexpr int32_t kAtOnce = 200;
+    static_assert(2 * (kAtOnce + 8) <= BitPacker::kMostBytes);
+    int32_t wholeBytes = bits / 8, rest = bits % 8;
+    bool stuffed = false;  // the next byte is the zero behind an FF
+    for (; source->first; OStreamBlocks_dropFirst(source)) {
+        const uint8_t* bytes = source->first->bytes();
+        const int32_t count = std::min(source->first->length, wholeBytes);
+        for (int32_t i = 0; i < count;) {
+            BitPacker packer(writer);
+            for (const int32_t end = std::min(i + kAtOnce, count); i < end; ++i) {
+                if (!stuffed) packer.put(bytes[i], 8);
+                stuffed = bytes[i] == 0xFF;
+            }
+        }
+        wholeBytes -= count;
+        if (wholeBytes == 0 && count < source->first->length) {
+            BitPacker(writer).put(bytes[count] >> (8 - rest), rest);
+            rest = 0;
+        }
+    }
 }
 
 int32_t JpegBitOStream_pos(JpegBitOStream* writer) {

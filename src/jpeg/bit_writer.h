@@ -27,6 +27,10 @@ Status JpegBitOStream_close(JpegBitOStream* writer) KAV_SYMBOL(JpegBitOStream_cl
 // Position in bits in the stream as written, stuffed bytes included.
 int32_t JpegBitOStream_pos(JpegBitOStream* writer) KAV_SYMBOL(JpegBitOStream_pos);
 
+// Puts the first `bits` bits of `source`, stuffed bytes included in the count, behind the writer's own.
+// Empties `source` on the way.
+void JpegBitOStream_append(JpegBitOStream* writer, OStreamBlocks* source, int32_t bits);
+
 // Hands the buffer to the stream when fewer than `room` bytes are left in it.
 void makeRoom(JpegBitOStream* writer, int32_t room);
 

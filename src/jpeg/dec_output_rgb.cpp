@@ -137,8 +137,8 @@ bool isNeutral(const int32_t* curve) {
 // dither, four generators take turns over the columns and each channel gets the whole noise.
 template <int32_t shiftX, int32_t shiftY, bool dither, class Store>
 Status convertBlock(Image* image, const uint8_t* luma, const uint8_t* cb, const uint8_t* cr, int32_t x,
-                    int32_t y, Store store, const int32_t* curve, bool neutralCurve, int32_t ditherScale = 0,
-                    uint32_t* seeds = nullptr) {
+                    int32_t y, const Store& store, const int32_t* curve, bool neutralCurve,
+                    int32_t ditherScale = 0, uint32_t* seeds = nullptr) {
     Seeds generators = {};
     if constexpr (dither) std::memcpy(&generators, seeds, sizeof(generators));
     uint8_t* out = rowOf(image, y) + x * Store::kBytes;
@@ -222,21 +222,17 @@ class RgbWriter {
     }
 
     void convertCell(const McuCell& cell) {
-        constexpr auto kConverters = [] {
-            using Convert = Status(Image*, const uint8_t*, const uint8_t*, const uint8_t*, int32_t, int32_t,
-                                   Store, const int32_t*, bool, int32_t, uint32_t*);
-            struct {
-                Convert* bySampling[2][2];
-            } table = {{{convertBlock<0, 0, dither, Store>, convertBlock<0, 1, dither, Store>},
-                        {convertBlock<1, 0, dither, Store>, convertBlock<1, 1, dither, Store>}}};
-            return table;
-        }();
+        using Convert = Status(Image*, const uint8_t*, const uint8_t*, const uint8_t*, int32_t, int32_t,
+                               const Store&, const int32_t*, bool, int32_t, uint32_t*);
+        static constexpr Convert* kBySampling[2][2] = {
+            {convertBlock<0, 0, dither, Store>, convertBlock<0, 1, dither, Store>},
+            {convertBlock<1, 0, dither, Store>, convertBlock<1, 1, dither, Store>}};
         const int32_t right = mcu_.cellsX - 1;
         const int32_t lower = mcu_.cellsY - 1;
         const int32_t chroma = 32 * cell.row + 4 * cell.column;  // where the cell's quarter or half begins
-        kConverters.bySampling[right][lower](image_, mcu_.blocks[0][cell.row * mcu_.cellsX + cell.column],
-                                             mcu_.blocks[1][0] + chroma, mcu_.blocks[2][0] + chroma, cell.x,
-                                             cell.y, store_, curve_, neutralCurve_, ditherScale_, seeds_);
+        kBySampling[right][lower](image_, mcu_.blocks[0][cell.row * mcu_.cellsX + cell.column],
+                                  mcu_.blocks[1][0] + chroma, mcu_.blocks[2][0] + chroma, cell.x, cell.y,
+                                  store_, curve_, neutralCurve_, ditherScale_, seeds_);
     }
 
     // Goes through squares of `step` pixels; each from left to right, row by row.

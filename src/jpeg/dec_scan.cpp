@@ -259,6 +259,9 @@ Status JpegDec_readMCUScanlineAtPosition(JpegDec* dec, Image* image, int32_t x0,
     if (!canDecode(dec) || mcuX < 0 || mcuY < 0 || mcuY >= dec->mcuRows) return kInvalidState;
     dec->mcuX = mcuX;
     dec->mcuY = mcuY;
+    // Behind the end of the data there is nothing to pass over.
+    const bool skipsRow = !image && hasFailedToRead(dec) && !(dec->mode & kRecordMap);
+    if (skipsRow) dec->mcuX = dec->mcusPerRow - 1;
     while (dec->mcuY == mcuY) decodeInto(dec, image, x0, y0);
     return kOk;
 }

@@ -196,6 +196,10 @@ Status JpegDec_readMCUs(JpegDec* dec, Image* image, int32_t x0, int32_t y0, cons
 Status JpegDec_decodeMCU(JpegDec* dec, Image* image, const JpegDecRect* rect) KAV_SYMBOL(JpegDec_decodeMCU);
 Status JpegDec_skipMCU(JpegDec* dec) KAV_SYMBOL(JpegDec_skipMCU);
 Status JpegDec_clearFailsToRead(JpegDec* dec) KAV_SYMBOL(JpegDec_clearFailsToRead);
+// Whether everything from the current MCU on is flat.
+inline bool hasFailedToRead(const JpegDec* dec) {
+    return dec->scanCount > 0 && dec->scans[0].failsToRead;
+}
 
 // With several scans: decodes the coefficients of the current MCU row from the current column on, unless the
 // row is held already. `resync` is 1 when the scans have just been placed at that column.

@@ -17,10 +17,6 @@ constexpr int32_t kContextRows = 8;
 
 constexpr int32_t kComplete = 32768;
 
-int64_t ceilPixel(int64_t position) {
-    return (position + 32767) >> 15;
-}
-
 // The end of the picture in whole output pixels: a last pixel that it covers partly counts only at the
 // output's edge.
 int32_t extentEnd(int64_t end, int32_t start, int32_t limit) {
@@ -67,6 +63,11 @@ void keepContext(JpegDrawer* drawer) {
     }
 }
 
+// Every row after the end of damaged data is the same, so a strip that is full of them can stay as it is.
+bool isBlank(const JpegDrawer* drawer) {
+    return drawer->blankRows >= 2 * kStripRows;
+}
+
 // Behind the end of the picture the strip only grows.
 Status decodeMcuRow(JpegDrawer* drawer) {
     JpegDec* dec = drawer->decoder;
@@ -77,10 +78,11 @@ Status decodeMcuRow(JpegDrawer* drawer) {
         for (int32_t column = drawer->firstMcuX; column < drawer->endMcuX && !failed(status); ++column) {
             status = JpegDec_readMCU(dec, &drawer->strip, x, y, column, drawer->nextMcuY);
         }
-    } else if (drawer->nextMcuY < dec->mcuRows) {
+    } else if (drawer->nextMcuY < dec->mcuRows && !isBlank(drawer)) {
         while (dec->mcuY < drawer->nextMcuY && !failed(status)) {
             status = JpegDec_readMCUScanline(dec, nullptr, 0, 0);
         }
+        if (hasFailedToRead(dec)) drawer->blankRows += dec->scaledMcuHeight;
         if (!failed(status)) status = JpegDec_readMCUScanline(dec, &drawer->strip, x, y);
     }
     drawer->stripBottom += dec->scaledMcuHeight;
@@ -163,7 +165,7 @@ Status JpegDrawer_setOutputSize(JpegDrawer* drawer, int32_t, int32_t, const int3
 Status JpegDrawer_begin(JpegDrawer* drawer, int32_t width, int32_t height, JpegDec* decoder, int32_t scaleX,
                         int32_t scaleY, int64_t offsetX, int64_t offsetY, const int32_t rect[4]) {
     if (scaleX < 1 || scaleY < 1) return kInvalidArgument;
-    const int32_t reduction = std::min(reductionFor(scaleX), reductionFor(scaleY));
+    const int32_t reduction = decodeLevel(std::max(scaleX, scaleY)).shift;  // the smaller one
     JpegDec_clearFailsToRead(decoder);
     const Status status = JpegDec_begin(decoder, drawer->stripFormat, reduction, 0);
     if (failed(status)) return status;
@@ -199,6 +201,7 @@ Status JpegDrawer_begin(JpegDrawer* drawer, int32_t width, int32_t height, JpegD
     drawer->strip.width = std::min(drawer->stripWidth, drawer->stripRight - drawer->stripLeft);
     drawer->firstRow = drawer->firstMcuY * mcuHeight;
     drawer->stripTop = drawer->stripBottom = drawer->firstRow;
+    drawer->blankRows = 0;
     drawer->nextMcuY = drawer->firstMcuY;
     drawer->nextOutputRow = draw[kTop];
     drawer->progress = 0;

@@ -22,6 +22,7 @@ struct JpegDrawer {
     int32_t progress;                         // Q15; 32768 when the picture is complete
     int32_t nextOutputRow;
     int32_t stripTop, stripBottom;  // decoded rows that the strip holds
+    int32_t blankRows;              // decoded rows after the end of the data
     int32_t nextMcuY;
     ImageFormat format;       // of the output
     ImageFormat stripFormat;  // the same, or kRgb888 when the output is dithered
@@ -41,7 +42,7 @@ struct JpegDrawer {
 Status construct_JpegDrawer(JpegDrawer* drawer, Env* env) KAV_SYMBOL(construct_JpegDrawer);
 Status destruct_JpegDrawer(JpegDrawer* drawer) KAV_SYMBOL(destruct_JpegDrawer);
 
-// `stripWidth` is the width of the picture.
+// `stripWidth` is the width of the picture as the decoder reduces it.
 Status JpegDrawer_init(JpegDrawer* drawer, ImageFormat format, int32_t stripWidth, int32_t minExtentMode)
     KAV_SYMBOL(JpegDrawer_init);
 Status JpegDrawer_setExpAlgo(JpegDrawer* drawer, int32_t algorithm) KAV_SYMBOL(JpegDrawer_setExpAlgo);

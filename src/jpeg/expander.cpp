@@ -131,11 +131,6 @@ Member* memberFor(ImageFormat format, bool bilinear, bool dithered) {
     return nullptr;
 }
 
-// Where the source ends in the destination, in whole pixels.
-int64_t ceilPixel(int64_t position) {
-    return (position + 32767) >> 15;
-}
-
 }  // namespace
 
 int32_t sourceStart(int64_t origin, int32_t pixel, int32_t scale) {

@@ -19,8 +19,8 @@ struct JpegHuffmanDec {
     // Code length | symbol << 8. The first 256 are indexed by the next 8 bits and are 0 where the code is
     // longer; the symbols of the longer codes follow in code order.
     int32_t entries[512];
-    // By the next kPairBits bits, for a code and the value behind it that both fit into them: their length | zeros
-    // before the value << 8 | value << 16. Else 0.
+    // By the next kPairBits bits, for a code and the value behind it that both fit into them: their length |
+    // zeros before the value << 8 | value << 16. Else 0.
     int32_t pairs[1 << kPairBits];
     Env* env;
 };

@@ -110,7 +110,8 @@ Member memberFor(ImageFormat format, bool dithered) {
     return {};
 }
 
-int32_t ceilPixel(int64_t position) {
+// A Q12 position in whole pixels.
+int32_t ceilQ12(int64_t position) {
     return static_cast<int32_t>((position + 4095) >> 12);
 }
 
@@ -181,12 +182,12 @@ Status ImageSizeReducer_reduce2(ImageSizeReducer* reducer, Image* destination, c
     int32_t width = destination->width;
     int32_t height = destination->height;
     if (isQuarterTurn(rotation)) std::swap(width, height);
-    job.rect[kLeft] = std::max({rect[kLeft], 0, ceilPixel(job.originX)});
-    job.rect[kTop] = std::max({rect[kTop], 0, ceilPixel(job.originY)});
+    job.rect[kLeft] = std::max({rect[kLeft], 0, ceilQ12(job.originX)});
+    job.rect[kTop] = std::max({rect[kTop], 0, ceilQ12(job.originY)});
     const int64_t endX = job.originX + int64_t{source->width} * job.sizeX;
     const int64_t endY = job.originY + int64_t{source->height} * job.sizeY;
-    job.rect[kRight] = std::min({rect[kRight], width, ceilPixel(endX)});
-    job.rect[kBottom] = std::min({rect[kBottom], height, ceilPixel(endY)});
+    job.rect[kRight] = std::min({rect[kRight], width, ceilQ12(endX)});
+    job.rect[kBottom] = std::min({rect[kBottom], height, ceilQ12(endY)});
     widenRect(job.rect, destination->width, destination->height, rotation, reducer->minExtentMode);
     const int64_t runWidth = int64_t{job.rect[kRight]} - job.rect[kLeft];
     if (reducer->capacity < runWidth) return kInvalidArgument;

@@ -41,9 +41,22 @@ struct Turn {
         : originX(ox), originY(oy), columnX(cx), columnY(cy), rowX(rx), rowY(ry) {}
 };
 
-// The power of two by which the decoder itself reduces a picture that is drawn at a Q15 scale.
-constexpr int32_t reductionFor(int32_t scale) {
-    return scale <= 4096 ? 3 : scale <= 8192 ? 2 : scale <= 16384 ? 1 : 0;
+// The reduction by 2^shift that the decoder does itself for a Q15 scale, and what rounds a size so reduced.
+struct DecodeLevel {
+    int32_t shift;
+    int32_t rounding;
+    constexpr int32_t reduce(int32_t size) const { return (size + rounding) >> shift; }
+};
+constexpr DecodeLevel decodeLevel(int32_t scale) {
+    return scale <= 4096    ? DecodeLevel{3, 4}
+           : scale <= 8192  ? DecodeLevel{2, 2}
+           : scale <= 16384 ? DecodeLevel{1, 1}
+                            : DecodeLevel{0, 0};
+}
+
+// A Q15 position in whole pixels.
+constexpr int64_t ceilPixel(int64_t position) {
+    return (position + 32767) >> 15;
 }
 
 constexpr bool isQuarterTurn(int32_t rotation) {

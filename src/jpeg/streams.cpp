@@ -226,7 +226,7 @@ Status OStreamMemory_sync(OStream* self, void* argument) {
 
 namespace {
 
-constexpr int32_t kBlockBytes = 32768 - sizeof(StreamBlock) - 32;  // leaves the heap's own header in 32 KB
+constexpr int32_t kBlockBytes = 16384 - sizeof(StreamBlock) - 32;  // leaves the heap's own header in 16 KB
 
 Status openBlocks(OStream* self, const char*) {
     return self->seek(self, 0);
@@ -320,6 +320,12 @@ void OStreamBlocks_append(OStreamBlocks* stream, OStreamBlocks* source) {
     }
     stream->failure |= source->failure;
     construct_OStreamBlocks(source, source->env);
+}
+
+void OStreamBlocks_dropFirst(OStreamBlocks* stream) {
+    StreamBlock* first = stream->first;
+    stream->first = first->next;
+    Heap2_free(&stream->env->heap, first);
 }
 
 Status OStreamBlocks_writeTo(const OStreamBlocks* stream, OStream* destination) {

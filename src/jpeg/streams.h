@@ -122,6 +122,8 @@ struct OStreamBlocks : OStream {
 void construct_OStreamBlocks(OStreamBlocks* stream, Env* env);
 // Moves all of `source` behind the end of `stream` without copying; `source` is empty afterwards.
 void OStreamBlocks_append(OStreamBlocks* stream, OStreamBlocks* source);
+// Releases the first block, of a stream that is only read from now on.
+void OStreamBlocks_dropFirst(OStreamBlocks* stream);
 // Writes everything that the stream holds to `destination`; kBadStream when it does not take all of it.
 Status OStreamBlocks_writeTo(const OStreamBlocks* stream, OStream* destination);
 

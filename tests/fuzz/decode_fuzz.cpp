@@ -12,8 +12,7 @@
 namespace {
 
 constexpr int32_t kWorkSize = 24 << 20;
-constexpr int32_t kMaxSide = 80;           // of the output
-constexpr int64_t kMaxPixels = 4'000'000;  // of the picture
+constexpr int32_t kMaxSide = 80;  // of the output
 
 constexpr const char* kFormats[] = {"RGB565",        "RGB888",        "ARGB8888",          "YUV422_YUYV",
                                     "YUV422_PLANAR", "YUV420_PLANAR", "YUV420_SEMIPLANAR", "YUV444_YUV"};
@@ -66,14 +65,9 @@ extern "C" int LLVMFuzzerTestOneInput(const uint8_t* bytes, size_t size) {
     kavori_JpegRovel_setDecodeParam(&codec, &param);
     kavori_JpegRovel_setTargetRect(&codec, choices.next(3) == 0 ? &rect : nullptr);
     kavori_JpegRovel_setInputData(&codec, bytes, static_cast<int32_t>(size));
-    int32_t width = 0, height = 0;
-    const bool started = kavori_JpegRovel_start(&codec) == 0;
-    kavori_JpegRovel_getImageSize(&codec, &width, &height);
-    // A few bytes can announce a picture that takes seconds.
-    if (started && int64_t{width} * height <= kMaxPixels) {
-        kavori_JpegRovel_setOutputImage(&codec, &output.data);
-        kavori_JpegRovel_process(&codec);
-    }
+    kavori_JpegRovel_start(&codec);
+    kavori_JpegRovel_setOutputImage(&codec, &output.data);
+    kavori_JpegRovel_process(&codec);
     kavori_JpegRovel_stop(&codec);
     return 0;
 }

@@ -263,7 +263,7 @@ TEST_F(GuidedFilterTest, WithoutNoiseOrRadiusItCopies) {
         dst.noise(2);
         EXPECT_EQ(kOk, GuidedFilter_execute(&filter_, dst, src, c.eps, c.radius));
         EXPECT_EQ(src.plane(), dst.plane());
-        dst.set(2);
+        dst.noise(2);
         EXPECT_EQ(kOk, GuidedFilter_execute_first_step(&filter_, dst, src, c.eps, c.radius));
         EXPECT_EQ(src.plane(), dst.plane());
     }

@@ -100,14 +100,29 @@ TEST(JpegRovelDecode, DithersTheSameEveryTime) {
     for (int32_t i = 0; i < 5; ++i) EXPECT_EQ(first.pixels, decode(codec, jpeg, dithered).pixels);
 }
 
-// The header of a 4000x3000 picture, whatever its data.
-Bytes largeHeader() {
+// A small file that claims another size.
+Bytes claiming(int32_t width, int32_t height) {
     Bytes jpeg = encode(slopes(16, 16), {16, 16, 3, 100});
     const uint8_t frame[] = {0xFF, 0xC0};
-    const auto at = std::search(jpeg.begin(), jpeg.end(), frame, frame + 2);
-    const uint8_t size[] = {3000 >> 8, 3000 & 255, 4000 >> 8, 4000 & 255};
-    std::copy(size, size + 4, at + 5);
+    auto at = std::search(jpeg.begin(), jpeg.end(), frame, frame + 2) + 5;
+    for (const int32_t byte : {height >> 8, height, width >> 8, width}) *at++ = static_cast<uint8_t>(byte);
     return jpeg;
+}
+
+// What the data does not reach is grey, and costs next to nothing.
+TEST(JpegRovelDecode, EndsSoonAfterTheData) {
+    const Picture picture = slopes(40, 1000);
+    Bytes cut = encode(picture, {8, 8, 3, 200});
+    cut.resize(cut.size() / 3);
+    Codec codec(KAVORI_JPEG_DECODE, 60000, 8);
+    const Picture upright = decode(codec, cut);
+    Picture turned = decode(codec, cut, param(0, 2), 40, 1000);
+    for (int32_t i = 0; i < 3 * 40 * 1000; ++i) {
+        const int32_t opposite = 3 * (40 * 1000 - 1 - i / 3) + i % 3;
+        ASSERT_NEAR(upright.pixels[i], turned.pixels[opposite], 1) << i;
+    }
+    const Picture huge = decode(codec, claiming(60000, 60000), param(1), 100, 100);
+    EXPECT_EQ(Bytes(300 * 50, 128), Bytes(huge.pixels.end() - 300 * 50, huge.pixels.end()));
 }
 
 TEST(JpegRovelDecode, TellsWhatAnOutputWillShow) {
@@ -121,7 +136,7 @@ TEST(JpegRovelDecode, TellsWhatAnOutputWillShow) {
                           {"RGB888", 1, 100, 100, 74, 100, 12, 0},
                           {"RGB888", 0, 1000, 750, 1000, 750, 0, 0},
                           {"RGB888", 2, 4000, 3000, 4000, 3000, 0, 0}};
-    const Bytes jpeg = largeHeader();
+    const Bytes jpeg = claiming(4000, 3000);
     for (const Case& c : cases) {
         Codec codec(KAVORI_JPEG_DECODE, 4000, 3000, c.format);
         const kavori_JpegRovel_DecodeParam turned = param(0, c.rotation);

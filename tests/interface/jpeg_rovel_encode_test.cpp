@@ -49,6 +49,31 @@ TEST(JpegRovelEncode, QualityRunsFromCoarseToExact) {
 }
 #endif
 
+// A caller may look at the expected size first and then choose other parameters.
+TEST(JpegRovelEncode, TakesParametersUntilItProcesses) {
+    Picture picture = slopes(200, 150);
+    const kavori_ImageData input = picture.data();
+    const kavori_JpegRovel_EncodeParam last = {8, 8, 1, 128};
+    const auto requestThumbnail = [](kavori_JpegRovel* codec) { kavori_JpegRovel_setDcfThumbnail(codec); };
+    Codec codec(KAVORI_JPEG_ENCODE_WITH_EXIF, 200, 150);
+    for (const Preparation& prepare :
+         {Preparation([](kavori_JpegRovel*) {}), Preparation(requestThumbnail)}) {
+        const Bytes expected = encode(codec, picture, last, KAVORI_JPEG_ENCODE_WITH_EXIF, prepare);
+        Bytes jpeg(expected.size() + 1);
+        kavori_JpegRovel_setEncodeParam(codec, &kFine);
+        kavori_JpegRovel_setFunction(codec, KAVORI_JPEG_ENCODE_WITH_EXIF);
+        prepare(codec);
+        kavori_JpegRovel_setInputImage(codec, &input);
+        kavori_JpegRovel_setOutputData(codec, jpeg.data(), static_cast<int32_t>(jpeg.size()));
+        EXPECT_EQ(0, kavori_JpegRovel_start(codec));
+        EXPECT_EQ(0, kavori_JpegRovel_setEncodeParam(codec, &last));
+        EXPECT_EQ(0, kavori_JpegRovel_process(codec));
+        EXPECT_EQ(0, kavori_JpegRovel_stop(codec));
+        jpeg.pop_back();
+        EXPECT_TRUE(expected == jpeg);
+    }
+}
+
 // Marker and length of each segment up to the first coded data.
 std::vector<std::pair<int32_t, int32_t>> segmentsOf(const Bytes& jpeg) {
     std::vector<std::pair<int32_t, int32_t>> segments;

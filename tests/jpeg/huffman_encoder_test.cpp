@@ -135,4 +135,36 @@ TEST_F(HuffmanEncoder, CountsPositionsAsWritten) {
     EXPECT_EQ(expected, bits().substr(0, expected.size()));
 }
 
+// Wherever the codes are cut, and over the ends of the stream's blocks.
+TEST_F(HuffmanEncoder, JoinsPartsBitByBit) {
+    constexpr int32_t kCodes = 60000;
+    const auto put = [](JpegBitOStream* writer, int32_t from, int32_t to) {
+        for (int32_t i = from; i < to; ++i) {
+            const uint32_t random = static_cast<uint32_t>(i) * 2654435769u;
+            const auto length = static_cast<int32_t>(random >> 28);
+            BitPacker(writer).put((i % 3 ? random >> 8 : ~0u) & ((1u << length) - 1), length);
+        }
+    };
+    put(&writer, 0, kCodes);
+    const std::string whole = bits();
+    stream.close(&stream);
+    JpegBitOStream_open(&writer, &stream);
+
+    const int32_t cuts[] = {0, 1, 2, 5, 700, 701, 50000, 50000, 59999, kCodes};
+    for (size_t i = 0; i + 1 < std::size(cuts); ++i) {
+        OStreamBlocks partStream;
+        JpegBitOStream part;
+        construct_OStreamBlocks(&partStream, env);
+        construct_JpegBitOStream(&part, env);
+        JpegBitOStream_open(&part, &partStream);
+        put(&part, cuts[i], cuts[i + 1]);
+        const int32_t length = JpegBitOStream_pos(&part);
+        JpegBitOStream_close(&part);
+        JpegBitOStream_append(&writer, &partStream, length);
+        destruct_JpegBitOStream(&part);
+        partStream.close(&partStream);
+    }
+    EXPECT_TRUE(whole == bits());
+}
+
 }  // namespace KAV_ENGINE
