@@ -260,12 +260,16 @@ static void makePanorama(const Pan* pan, const char* path) {
     int32_t outcome;
     kavori_Zelvan3_Info360 info;
     kavori_Zelvan3_Rect rect;
-    CHECK(kavori_Zelvan3_end(&panorama, KAVORI_END_CLOSE_LOOP, &outcome));
+    const int32_t ended = kavori_Zelvan3_end(&panorama, KAVORI_END_CLOSE_LOOP, &outcome);
+    const int isOpenTurn = outcome == 1 && (uint32_t)ended == 0x80000000; /* the ends did not match */
+    if (!isOpenTurn) CHECK(ended);
     CHECK(kavori_Zelvan3_getInfo360(&panorama, &info));
     CHECK(kavori_Zelvan3_getClippingRect(&panorama, &rect)); /* without the ragged edges */
-    printf("Finished in %.2f s", seconds() - start);
+    printf("Finished in %.0f ms", 1000 * (seconds() - start));
     if (info.sweptAngle > 0) printf(": the camera turned by %.0f degrees", info.sweptAngle);
-    printf(outcome == 0 ? ", and the ends are joined\n" : "\n");
+    if (outcome == 0) printf(", and the ends are joined");
+    if (isOpenTurn) printf(", but the ends do not fit together. Is %g the angle of view?", pan->aov);
+    printf("\n");
 
     unsigned char galleryData[8192];
     int32_t size = sizeof galleryData;

@@ -155,6 +155,10 @@ Status construct_Heap2(Heap2* heap, void* buffer, uint32_t size) {
     const uintptr_t first = alignUp<uintptr_t>(start + kHeapLead, kAlignment) - sizeof(Header);
     const uintptr_t end = ((start + size - sizeof(Header)) & ~uintptr_t{kAlignment - 1}) - sizeof(Header);
     if (size < sizeof(Header) || first >= end) return kInvalidArgument;
+#ifdef KAV_ASAN
+    // The buffer may have held a heap that was not given back completely.
+    __asan_unpoison_memory_region(buffer, size);
+#endif
 
     heap->first = static_cast<uint8_t*>(buffer) + (first - start);
     heap->end = static_cast<uint8_t*>(buffer) + (end - start);

@@ -31,6 +31,12 @@ constexpr int16_t roundedProduct(int16_t a, int16_t b) {
     return static_cast<int16_t>(((int32_t{a} * b >> 14) + 1) >> 1);
 }
 
+// a / b, for a positive b. Seldom needs 64 bits, which take long to divide, on 32-bit machines above all.
+constexpr int64_t quotient(int64_t a, int32_t b) {
+    const auto small = static_cast<int32_t>(a);
+    return small == a ? small / b : a / b;
+}
+
 // `alignment` is a power of two.
 template <class T>
 constexpr T alignUp(T value, T alignment) {

@@ -5,7 +5,7 @@
 #include <algorithm>
 #include <cstdint>
 
-#include "core/engine.h"
+#include "core/numbers.h"
 #include "image/image.h"
 
 namespace KAV_ENGINE {
@@ -67,12 +67,7 @@ class WarpBlock {
     }
 
   private:
-    // 32-bit machines have no division of 64 bits, and hardly ever need one here.
-    static int64_t step(int64_t from, int64_t to, int32_t count) {
-        const int64_t distance = to - from;
-        const auto small = static_cast<int32_t>(distance);
-        return small == distance ? small / count : distance / count;
-    }
+    static int64_t step(int64_t from, int64_t to, int32_t count) { return quotient(to - from, count); }
     static bool isWellInside(WarpCorner corner, const Image* src) {
         return corner.x >= 32768 && corner.x <= (int64_t{src->width} - 3) * 32768 && corner.y >= 32768 &&
                corner.y <= (int64_t{src->height} - 3) * 32768;

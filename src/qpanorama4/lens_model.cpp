@@ -22,7 +22,7 @@ constexpr float kStrongestSqueeze = 0.8f;
 
 float lookUp(const float* table, int32_t size, float radius) {
     if (!table) return 1.0f;
-    const float x = radius * kStepsPerRadius;
+    const float x = std::max(radius, 0.0f) * kStepsPerRadius;  // absurd coefficients turn the picture over
     const int32_t i = toInt32(x);
     if (i >= size - 1) return table[size - 1];
     const float part = x - static_cast<float>(i);

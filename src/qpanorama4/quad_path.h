@@ -3,7 +3,7 @@
 
 #include <algorithm>
 
-#include "core/engine.h"
+#include "core/numbers.h"
 #include "qpanorama4/canvas_quads.h"
 #include "qpanorama4/line_path.h"
 
@@ -31,7 +31,7 @@ inline Position sidePosition(const Rectangle& to, const int32_t* srcX, const int
     const auto between = [&](const int32_t* corners) {
         const int64_t sum =
             int64_t{corners[top + kBottomLeft]} * row + int64_t{corners[top]} * (to.height - row);
-        return static_cast<int32_t>(sum / to.height);
+        return static_cast<int32_t>(quotient(sum, to.height));
     };
     return {between(srcX), between(srcY)};
 }

@@ -1,5 +1,6 @@
 // The operations that work out every pixel by itself, along paths in Q12.
 #include <cstring>
+#include <type_traits>
 
 #include "core/numbers.h"
 #include "image/image.h"
@@ -25,12 +26,17 @@ struct ScaledMap {
         return pairAt(map, column(at.x >> 12), row(at.y >> 12));
     }
 
-    // The luma under each pixel of a path in Q12.
+    // The luma under each pixel of a path in Q12, which seldom changes rows.
     void readLuma(uint8_t* __restrict line, int32_t length, LinePath at) const {
-        const uint8_t* plane = map->plane0;
-        const ptrdiff_t pitch = map->pitch0;
-        for (int32_t i = 0; i < length; ++i, at = at.from(1))
-            line[i] = plane[row(at.y >> 12) * pitch + column(at.x >> 12)];
+        int32_t frameRow = at.y >> 12;
+        const uint8_t* luma = rowOf(map, row(frameRow));
+        for (int32_t i = 0; i < length; ++i, at = at.from(1)) {
+            if (at.y >> 12 != frameRow) {
+                frameRow = at.y >> 12;
+                luma = rowOf(map, row(frameRow));
+            }
+            line[i] = luma[column(at.x >> 12)];
+        }
     }
 };
 
@@ -61,24 +67,34 @@ class RowBlender {
         if (corrects) colours_.readLuma(offsets, length, path);
         weights_.readLuma(factors_, length, path);
         for (int32_t i = 0; i < length; ++i) {
-            const int32_t factor = line[i] == 0 ? 128 : (factors_[i] + how.rounding) >> 1;
-            const int32_t mixed = mix(line[i], samples[i], corrects ? offsets[i] : 128, factor);
-            line[i] = static_cast<uint8_t>(std::clamp(mixed, how.darkest, 255));
-            factors_[i] = static_cast<uint8_t>(factor);
+            const auto factor = static_cast<uint8_t>(line[i] == 0 ? 128 : (factors_[i] + how.rounding) >> 1);
+            const Sum mixed = mix(line[i], samples[i], corrects ? offsets[i] : 128, factor);
+            line[i] = static_cast<uint8_t>(std::clamp<Sum>(mixed, how.darkest, 255));
+            factors_[i] = factor;
         }
     }
 
-    // After blendLuma, with its factors: the chroma pair that covers pixel i.
-    void blendPair(uint8_t* pair, int32_t i, const LinePath& at) const {
-        const uint8_t* sample = pairAt(frame_, at.x >> 12, at.y >> 12);
-        const uint8_t* offset = corrects ? colours_.pairUnder(at) : nullptr;
-        for (int32_t c = 0; c < 2; ++c)
-            pair[c] = toByte(mix(pair[c], sample[c], corrects ? offset[c] : 128, factors_[i]));
+    // After blendLuma, with its factors: the chroma pairs that cover pixels i, i + 2 and so on.
+    void blendPairs(uint8_t* __restrict pairs, int32_t i, int32_t length, LinePath at) const {
+        uint8_t samples[kWidth + 1], offsets[kWidth + 1], factors[kWidth + 1];
+        int32_t count = 0;
+        for (; i < length; i += 2, count += 2, at = at.from(2)) {
+            std::memcpy(samples + count, pairAt(frame_, at.x >> 12, at.y >> 12), 2);
+            if (corrects) std::memcpy(offsets + count, colours_.pairUnder(at), 2);
+            factors[count] = factors[count + 1] = factors_[i];
+        }
+        for (int32_t k = 0; k < count; ++k) {
+            const Sum mixed = mix(pairs[k], samples[k], corrects ? offsets[k] : 128, factors[k]);
+            pairs[k] = static_cast<uint8_t>(std::clamp<Sum>(mixed, 0, 255));
+        }
     }
 
   private:
-    static int32_t mix(int32_t old, int32_t sample, int32_t offset, int32_t factor) {
-        return (old * (128 - factor) + factor * (sample + offset - 128) + 64) >> 7;
+    using Sum = std::conditional_t<corrects, int32_t, int16_t>;  // uncorrected, 16 bits hold it
+
+    static Sum mix(uint8_t old, uint8_t sample, uint8_t offset, uint8_t factor) {
+        const auto sum = static_cast<Sum>(old * (128 - factor) + factor * (sample + offset - 128) + 64);
+        return static_cast<Sum>(sum >> 7);
     }
 
     const Image* frame_;
@@ -100,8 +116,11 @@ Status blendQuad(Image* canvas, const int32_t* dstX, const int32_t* dstY, const 
         for (int32_t begin = span.begin; begin < span.end; begin += blender.kWidth) {
             const int32_t end = std::min(begin + blender.kWidth, span.end);
             blender.blendLuma(rowOf(canvas, y) + to.left + begin, end - begin, path.from(begin));
-            for (int32_t i = alignUp(begin, 2); row % 2 == 0 && i < end; i += 2)
-                blender.blendPair(pairAt(canvas, to.left + i, y), i - begin, path.from(i));
+            const int32_t even = alignUp(begin, 2);
+            if (row % 2 == 0 && even < end) {
+                blender.blendPairs(pairAt(canvas, to.left + even, y), even - begin, end - begin,
+                                   path.from(even));
+            }
         }
     }
     return kOk;
