@@ -13,7 +13,7 @@
 namespace KAV_ENGINE {
 namespace {
 
-constexpr VirtualCamera kCamera = {1920, 1080, 61.0};
+constexpr GyroCamera kCamera = {1920, 1080, 61.0};
 
 double seconds() {
     return std::chrono::duration<double>(std::chrono::steady_clock::now().time_since_epoch()).count();
