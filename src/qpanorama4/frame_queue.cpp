@@ -76,9 +76,7 @@ Status handOverBlend(QPanorama4ImageQueue* queue, QPanorama4ImageQueueSlot* slot
     ScopedImage covering(queue->heap);
     const Status status = covering.init(kUint8, blendMap->width, blendMap->height);
     if (status != kOk) return status;
-    Mvec8Real toNext;
-    Mvec8Real_inv(&toNext, &slot->homography);
-    toNext = translation(-kRim, -kRim) * next->homography * toNext;
+    const Mvec8Real toNext = translation(-kRim, -kRim) * next->homography * inverse(slot->homography);
     QPanorama4ImageFunc_render(queue->pel, queue->heap, covering, &inner, &toNext);
     return forItems(queue->pel, blendMap->height, [&](int32_t y) {
         uint8_t* __restrict blend = rowOf(blendMap, y);

@@ -4,7 +4,6 @@
 
 #include "concurrent/pel_kernel.h"
 #include "core/numbers.h"
-#include "motion/rotation.h"
 #include "qpanorama4/canvas_geometry.h"
 #include "qpanorama4/stitcher.h"
 
@@ -82,8 +81,7 @@ Status QPanorama4Image_rendPreview(QPanorama4Image* image, Image* preview, int32
                            alongX ? preview->height : extent.end - top);
     if (status != kOk) return status;
 
-    Mvec8Real upright;
-    QPanorama4Util_setMvecRotaionZ(&upright, -image->rotation * kPi / 180.0);
+    const Mvec8Real upright = aboutZ(-image->rotation * kPi / 180.0);
     const Mvec8Real toFrame = translation(frame->width * 0.5, frame->height * 0.5) *
                               scaling(1.0 / image->shrinkRatio) * upright * scaling(1.0 / scale) *
                               translation(left - centerX, top - centerY);
