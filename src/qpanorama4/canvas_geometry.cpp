@@ -13,11 +13,6 @@ namespace KAV_ENGINE {
 
 namespace {
 
-// Rounded up to a multiple of 16.
-int32_t canvasLength(double length) {
-    return toInt32(length + 15.0) & ~15;
-}
-
 // Without an earlier frame: whole turns bring the position onto the canvas. On a canvas shorter than a turn
 // it can end up beside it.
 double ontoCanvas(double position, int32_t turn, int32_t length, bool alongX) {
@@ -101,12 +96,19 @@ double angleBetween(const Mvec8Real& a, const Mvec8Real& b) {
     return RawDouble_acos(std::clamp(cosine, -1.0, 1.0)) * 180.0 / kPi;
 }
 
+double focalLength(int32_t width, int32_t height, double aov) {
+    return 0.5 * RawDouble_hypot(width, height) / RawDouble_tan(aov * kPi * 0.5 / 180.0);
+}
+
 double angleOfView(double length, double focal) {
     return 2.0 * RawDouble_atan2(length * 0.5, focal) * 180.0 / kPi;
 }
 
+int32_t canvasLength(double length) {
+    return toInt32(length + 15.0) & ~15;
+}
+
 void layOutCanvas(QPanorama4ImageQueue* queue, int32_t width, int32_t height, double sweep, double gain) {
-    constexpr double kSpareRoom = 1.1;  // across the sweep, for hands that do not keep level
     const int32_t halfOffset[] = {height / 2, -(height / 2), -(width / 2), width / 2};
     std::copy_n(halfOffset, 4, queue->halfOffset);
 
@@ -114,7 +116,7 @@ void layOutCanvas(QPanorama4ImageQueue* queue, int32_t width, int32_t height, do
     double across = width, down = height;
     double acrossScale = width / angleOfView(width, queue->focal);
     double downScale = height / angleOfView(height, queue->focal);
-    if (queue->rotation == 90 || queue->rotation == 270) {
+    if (isTurned(queue->rotation)) {
         std::swap(across, down);
         std::swap(acrossScale, downScale);
     }

@@ -32,8 +32,19 @@ Mvec8Real cameraOfCanvas(const QPanorama4ImageQueue* queue, const Mvec8Real* rot
 double angleOfSine(double sine);
 // Between the optical axes of two cameras, in degrees.
 double angleBetween(const Mvec8Real& a, const Mvec8Real& b);
+// In pixels of a picture of this size; `aov` over its diagonal, in degrees.
+double focalLength(int32_t width, int32_t height, double aov);
 // The angle that a length in the middle of the picture takes up, in degrees.
 double angleOfView(double length, double focal);
+
+// Whether an output rotation makes the frames' columns the rows of the canvas.
+constexpr bool isTurned(int32_t outputRotation) {
+    return outputRotation == 90 || outputRotation == 270;
+}
+
+constexpr double kSpareRoom = 1.1;  // across the sweep, for hands that do not keep level
+// Rounded up to a multiple of 16.
+int32_t canvasLength(double length);
 
 // Sets the queue's canvas sizes and scales for frames of this size and a sweep of this many degrees. `gain`
 // shortens the canvas along the sweep. The queue's focal length and rotation are set.

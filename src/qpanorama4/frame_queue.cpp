@@ -23,8 +23,7 @@ int32_t following(int32_t slot) {
 // On an output turned by 90 or 270 degrees, shifts the columns ahead of the frame so that the sweep comes
 // back to the middle row: the further ahead, the more.
 void levelColumns(QPanorama4ImageQueue* queue, const Mvec8Real* rotation) {
-    if (!queue->columnOffsets || !queue->canvas) return;
-    if (queue->rotation != 90 && queue->rotation != 270) return;
+    if (!queue->columnOffsets || !queue->canvas || !isTurned(queue->rotation)) return;
     const CanvasPoint previous = {static_cast<double>(queue->prevCenterX),
                                   static_cast<double>(queue->prevCenterY)};
     const CanvasPoint center = levelCenter(queue, previous, true, rotation);

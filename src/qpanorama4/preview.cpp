@@ -62,7 +62,6 @@ Status QPanorama4Image_rendPreview(QPanorama4Image* image, Image* preview, int32
     const Image* canvas = image->queue.canvas;
     if (!canvas || (image->axis != 1 && image->axis != 2)) return kOk;
     const bool alongX = image->axis == 1;
-    const bool isTurned = image->rotation == 90 || image->rotation == 270;
 
     // The whole length of the canvas fits; across the sweep middle lies on middle.
     const double scale = alongX ? static_cast<double>(preview->width) / canvas->width
@@ -70,7 +69,7 @@ Status QPanorama4Image_rendPreview(QPanorama4Image* image, Image* preview, int32
     const double centerX = alongX ? scale * x : scale * (x - canvas->width * 0.5) + preview->width * 0.5;
     const double centerY = alongX ? scale * (y - canvas->height * 0.5) + preview->height * 0.5 : scale * y;
 
-    const double half = 0.5 * scale * (alongX != isTurned ? width : height);
+    const double half = 0.5 * scale * (alongX != isTurned(image->rotation) ? width : height);
     const Extent extent =
         alongX ? extentOf(centerX, half, preview->width) : extentOf(centerY, half, preview->height);
     if (extent.begin >= extent.end) return kOk;

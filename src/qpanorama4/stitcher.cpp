@@ -75,7 +75,7 @@ Status QPanorama4Image_init(QPanorama4Image* image, int32_t width, int32_t heigh
     image->width = width;
     image->height = height;
     image->aovDiagonal = aovDiagonal;
-    image->focal = 0.5 * RawDouble_hypot(width, height) / RawDouble_tan(aovDiagonal * kPi * 0.5 / 180.0);
+    image->focal = focalLength(width, height, aovDiagonal);
     image->aovHorizontal = angleOfView(width, image->focal);
     image->aovVertical = angleOfView(height, image->focal);
 
