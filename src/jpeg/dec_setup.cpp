@@ -4,6 +4,7 @@
 
 #include "core/env.h"
 #include "core/numbers.h"
+#include "jpeg/dct_tables.h"
 #include "jpeg/decoder.h"
 #include "jpeg/map.h"
 #include "jpeg/marker_search.h"
@@ -12,12 +13,6 @@
 namespace KAV_ENGINE {
 
 namespace {
-
-// The zigzag order of coefficients, as 8 * vertical + horizontal frequency.
-constexpr uint8_t kZigzag[64] = {0,  1,  8,  16, 9,  2,  3,  10, 17, 24, 32, 25, 18, 11, 4,  5,
-                                 12, 19, 26, 33, 40, 48, 41, 34, 27, 20, 13, 6,  7,  14, 21, 28,
-                                 35, 42, 49, 56, 57, 50, 43, 36, 29, 22, 15, 23, 30, 37, 44, 51,
-                                 58, 59, 52, 45, 38, 31, 39, 46, 53, 60, 61, 54, 47, 55, 62, 63};
 
 // What the transform of each scale reads lies within so many zigzag coefficients.
 constexpr int32_t kCoefLimits[4] = {64, 25, 5, 3};
@@ -185,7 +180,7 @@ Status construct_JpegDec(JpegDec* dec, Env* env) {
     dec->mode = kDecodePixels;
     dec->frameMode = kSequentialFrame;
     dec->rowHeld = -1;
-    for (int32_t k = 0; k < 64; ++k) dec->zigzag[k] = kZigzag[k] % 8 * 8 + kZigzag[k] / 8;
+    std::copy_n(kZigzag, 64, dec->zigzag);
     std::fill_n(dec->zigzag + 64, 16, 63);
     for (int32_t i = 0; i < 1024; ++i) dec->clampTable[i] = toByte(i - 512);
     return kOk;
