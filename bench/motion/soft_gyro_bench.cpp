@@ -12,7 +12,7 @@
 namespace KAV_ENGINE {
 namespace {
 
-constexpr VirtualCamera kCamera = {1920, 1080, 61.0};
+constexpr GyroCamera kCamera = {1920, 1080, 61.0};
 
 void gyroStep(benchmark::State& state) {
     std::vector<uint8_t> memory(64 << 20);

@@ -14,7 +14,7 @@
 #include "core/env.h"
 #include "core/step_timer.h"
 #include "image/image.h"
-#include "qpanorama4/finishing.h"
+#include "interface/zelvan3_finishing.h"
 
 namespace KAV_ENGINE {
 namespace {

@@ -3,12 +3,11 @@
 #include <gtest/gtest.h>
 
 #include <cmath>
-#include <memory>
 
 #include "concurrent/parallel_executor.h"
-#include "concurrent/pel.h"
 #include "core/bytes.h"
 #include "support/test_env.h"
+#include "support/test_pel.h"
 
 namespace KAV_ENGINE {
 namespace {
@@ -127,10 +126,7 @@ TEST(Align, GivesTheSameBitsOnEveryMachine) {
                 static_cast<uint8_t>(20 + wave(3 * x + y + 7, 180) + wave(x + 5 * y + 4, 250));
         }
     }
-    const auto pel = std::make_unique<Pel>();
-    construct_Pel(pel.get(), env);
-    pel->params.numWorkers = 3;
-    ASSERT_EQ(kOk, Pel_init(pel.get()));
+    const TestPel pel(env, 3);
     ParallelExecutor executor;
     construct_ParallelExecutor(&executor, env);
     executor.requestedWorkers = 3;
@@ -147,7 +143,6 @@ TEST(Align, GivesTheSameBitsOnEveryMachine) {
         EXPECT_EQ(1514509172u, hash) << (alone ? "alone" : "with workers");
     }
     destruct_ParallelExecutor(&executor);
-    destruct_Pel(pel.get());
 }
 
 // Too small for a block on some levels, or on all.
