@@ -190,7 +190,7 @@ SegmentPlan planSegments(const JpegRovelContext* context, int32_t segmentCount) 
     return plan.rowsPerTask * decoder.scaledMcuHeight % 2 == 0 ? plan : kSequential;
 }
 
-Status prepareSegment(const JpegRovelContext* context, JpegRovelDecodeTask* task) {
+Status prepareSegment(JpegRovelContext* context, JpegRovelDecodeTask* task) {
     Status status = openInput(context, &task->input);
     if (status == kOk) status = JpegDec_makeJpegDecClone(&task->clone, &context->decoder, task->input.stream);
     if (status != kOk) closeInput(&task->input);
