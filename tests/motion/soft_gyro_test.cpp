@@ -7,11 +7,11 @@
 #include <utility>
 #include <vector>
 
-#include "concurrent/parallel_executor.h"
 #include "gyro_scene.h"
 #include "motion/gyro_fit.h"
 #include "motion/gyro_models.h"
 #include "support/test_env.h"
+#include "support/test_executor.h"
 
 namespace KAV_ENGINE {
 namespace {
@@ -101,18 +101,15 @@ TEST_F(GyroTest, FindsATurnInEveryMode) {
 
 TEST_F(GyroTest, GivesTheSameWithWorkers) {
     GreyImage frame = kCamera.picture({2, 1, -1});
-    ParallelExecutor executor;
-    construct_ParallelExecutor(&executor, env);
-    ASSERT_EQ(ParallelExecutor_init(&executor, 3, 64), kOk);
+    TestExecutor executor(env);
     Mvec8Real motions[2];
     for (Mvec8Real& motion : motions) {
         start();
         ASSERT_EQ(SoftGyro_addImage(&gyro, frame), kOk);
         ASSERT_EQ(SoftGyro_outputMvecReal(&gyro, &motion), kOk);
-        gyro.executor = &executor;
+        gyro.executor = executor;
     }
     EXPECT_EQ(memcmp(&motions[0], &motions[1], sizeof motions[0]), 0);
-    destruct_ParallelExecutor(&executor);
 }
 
 // A lens that pulls the corners of the picture 8 percent inwards.

@@ -4,9 +4,9 @@
 
 #include <cmath>
 
-#include "concurrent/parallel_executor.h"
 #include "core/bytes.h"
 #include "support/test_env.h"
+#include "support/test_executor.h"
 #include "support/test_pel.h"
 
 namespace KAV_ENGINE {
@@ -127,22 +127,18 @@ TEST(Align, GivesTheSameBitsOnEveryMachine) {
         }
     }
     const TestPel pel(env, 3);
-    ParallelExecutor executor;
-    construct_ParallelExecutor(&executor, env);
-    executor.requestedWorkers = 3;
-    ASSERT_EQ(kOk, ParallelExecutor_init(&executor, 8, 64));
+    TestExecutor executor(env);
     for (const bool alone : {true, false}) {
         Align align(env, 320, 200, 2);
         Flow flow(env, 6, 4);
         align->pel = alone ? nullptr : pel.get();
-        align->executor = alone ? nullptr : &executor;
+        align->executor = alone ? nullptr : executor.get();
         ASSERT_EQ(kOk, QPanorama4Align_init(align, 320, 200, nullptr, 2));
         ASSERT_EQ(kOk, QPanorama4Align_getFlow(align, flow, base, target, &kIdentity));
         uint32_t hash = 0;
         fasthash32(&hash, flow.at(0, 0), 2 * 6 * 4 * sizeof(float));
         EXPECT_EQ(1514509172u, hash) << (alone ? "alone" : "with workers");
     }
-    destruct_ParallelExecutor(&executor);
 }
 
 // Too small for a block on some levels, or on all.
