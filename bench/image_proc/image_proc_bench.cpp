@@ -1,26 +1,19 @@
 // Hot paths on a photo, which no cache holds, on the calling thread (argument 0) or on workers (argument 1).
 // The counter `ratio` compares with a memcpy over the same bytes.
-#include <benchmark/benchmark.h>
+#include "image_proc/image_proc.h"
 
-#include <algorithm>
-#include <chrono>
-#include <cstring>
 #include <memory>
 #include <vector>
 
 #include "concurrent/parallel_executor.h"
 #include "image_proc/box_rows.h"
-#include "image_proc/image_proc.h"
 #include "image_proc/warp.h"
+#include "support/beside_copy.h"
 
 namespace KAV_ENGINE {
 namespace {
 
 constexpr int32_t kWidth = 4000, kHeight = 3000;
-
-double seconds() {
-    return std::chrono::duration<double>(std::chrono::steady_clock::now().time_since_epoch()).count();
-}
 
 int32_t bytesOf(const Image* image) {
     return Image_getSize(image->width, image->height, image->format, kTotalBytes);
@@ -55,21 +48,10 @@ class Bench {
         return image;
     }
 
-    void run(const Image* dst, const Image* src, const auto& body) {
-        const int32_t bytes = (bytesOf(src) + bytesOf(dst)) / 2;
-        std::vector<uint8_t> from(bytes, 1), to(bytes, 2);
-        double working = 1, copying = 1;  // the best times, since the machine may be busy
-        for (auto _ : state_) {
-            const double start = seconds();
-            body();
-            const double middle = seconds();
-            std::memcpy(to.data(), from.data(), bytes);
-            benchmark::DoNotOptimize(to.data());
-            benchmark::ClobberMemory();
-            working = std::min(working, middle - start);
-            copying = std::min(copying, seconds() - middle);
-        }
-        state_.counters["ratio"] = working / copying;
+    // `operation` returns a Status.
+    void run(const Image* dst, const Image* src, const auto& operation) {
+        const std::vector<uint8_t> pixels((bytesOf(src) + bytesOf(dst)) / 2, 1);
+        timeBesideCopy(state_, pixels, operation);
     }
 
     ImageProc proc;
@@ -87,45 +69,45 @@ class Bench {
 void reduce(benchmark::State& state) {
     Bench bench(state);
     Image *src = bench.image(kYuv420Semiplanar), *dst = bench.image(kYuv420Semiplanar, 2666, 2000);
-    bench.run(dst, src, [&] { ImageProc_resizeImage(&bench.proc, dst, src); });
+    bench.run(dst, src, [&] { return ImageProc_resizeImage(&bench.proc, dst, src); });
 }
 
 void enlarge(benchmark::State& state) {
     Bench bench(state);
     Image *src = bench.image(kUint8, 2666, 2000), *dst = bench.image(kUint8);
-    bench.run(dst, src, [&] { ImageProc_resizeImage(&bench.proc, dst, src); });
+    bench.run(dst, src, [&] { return ImageProc_resizeImage(&bench.proc, dst, src); });
 }
 
 void decodeColour(benchmark::State& state) {
     Bench bench(state);
     Image *src = bench.image(kYuv420Semiplanar), *dst = bench.image(kRgba8888);
-    bench.run(dst, src, [&] { ImageProc_cvt(&bench.proc, dst, src); });
+    bench.run(dst, src, [&] { return ImageProc_cvt(&bench.proc, dst, src); });
 }
 
 void encodeColour(benchmark::State& state) {
     Bench bench(state);
     Image *src = bench.image(kRgb888), *dst = bench.image(kYuv420Semiplanar);
-    bench.run(dst, src, [&] { ImageProc_cvt(&bench.proc, dst, src); });
+    bench.run(dst, src, [&] { return ImageProc_cvt(&bench.proc, dst, src); });
 }
 
 void blur7(benchmark::State& state) {
     Bench bench(state);
     Image* image = bench.image(kUint8);
-    bench.run(image, image, [&] { ImageProc_gaussBlur2(&bench.proc, image, image, 1.2); });
+    bench.run(image, image, [&] { return ImageProc_gaussBlur2(&bench.proc, image, image, 1.2); });
 }
 
 void blend(benchmark::State& state) {
     Bench bench(state);
     Image *a = bench.image(kYuv420Semiplanar), *b = bench.image(kYuv420Semiplanar),
           *alpha = bench.image(kUint8);
-    bench.run(a, b, [&] { ImageProc_blend(&bench.proc, a, a, b, alpha); });
+    bench.run(a, b, [&] { return ImageProc_blend(&bench.proc, a, a, b, alpha); });
 }
 
 void warp(benchmark::State& state) {
     constexpr double kMatrix[] = {0.98, 0.02, 3, -0.02, 0.97, 9, 1e-6, 2e-6, 1};
     Bench bench(state);
     Image *src = bench.image(kYuv420Semiplanar), *dst = bench.image(kYuv420Semiplanar);
-    bench.run(dst, src, [&] { ImageProc_render(&bench.proc, dst, src, kMatrix); });
+    bench.run(dst, src, [&] { return ImageProc_render(&bench.proc, dst, src, kMatrix); });
 }
 
 template <int kFactor>
@@ -135,19 +117,23 @@ void shrinkBy(benchmark::State& state) {
     const BoxSource source = {src->plane0, src->pitch0, src->width, src->height};
     bench.run(dst, src, [&] {
         for (int32_t y = 0; y < dst->height; ++y) boxRow<kFactor, 1>(rowOf(dst, y), dst->width, source, y);
+        return kOk;
     });
 }
 
-BENCHMARK(reduce)->Arg(0)->Arg(1);
-BENCHMARK(enlarge)->Arg(0)->Arg(1);
-BENCHMARK(decodeColour)->Arg(0)->Arg(1);
-BENCHMARK(encodeColour)->Arg(0)->Arg(1);
-BENCHMARK(blur7)->Arg(0)->Arg(1);
-BENCHMARK(blend)->Arg(0)->Arg(1);
-BENCHMARK(warp)->Arg(0)->Arg(1);
-BENCHMARK(shrinkBy<2>)->Arg(0);
-BENCHMARK(shrinkBy<4>)->Arg(0);
-BENCHMARK(shrinkBy<8>)->Arg(0);
+void onOneThreadAndOnWorkers(benchmark::internal::Benchmark* benchmark) {
+    benchmark->Arg(0)->Arg(1)->UseManualTime()->Unit(benchmark::kMillisecond);
+}
+BENCHMARK(reduce)->Apply(onOneThreadAndOnWorkers);
+BENCHMARK(enlarge)->Apply(onOneThreadAndOnWorkers);
+BENCHMARK(decodeColour)->Apply(onOneThreadAndOnWorkers);
+BENCHMARK(encodeColour)->Apply(onOneThreadAndOnWorkers);
+BENCHMARK(blur7)->Apply(onOneThreadAndOnWorkers);
+BENCHMARK(blend)->Apply(onOneThreadAndOnWorkers);
+BENCHMARK(warp)->Apply(onOneThreadAndOnWorkers);
+BENCHMARK(shrinkBy<2>)->Arg(0)->UseManualTime()->Unit(benchmark::kMillisecond);
+BENCHMARK(shrinkBy<4>)->Arg(0)->UseManualTime()->Unit(benchmark::kMillisecond);
+BENCHMARK(shrinkBy<8>)->Arg(0)->UseManualTime()->Unit(benchmark::kMillisecond);
 
 }  // namespace
 }  // namespace KAV_ENGINE

@@ -1,25 +1,19 @@
 // One step of the software gyro: shrink, track and fit a 1080p frame, and take its points as the next base.
-#include <benchmark/benchmark.h>
+// `ratio` compares with a memcpy of the frame.
+#include "motion/soft_gyro.h"
 
-#include <chrono>
-#include <cstring>
 #include <utility>
 #include <vector>
 
 #include "../../tests/motion/gyro_scene.h"
 #include "core/env.h"
-#include "motion/soft_gyro.h"
+#include "support/beside_copy.h"
 
 namespace KAV_ENGINE {
 namespace {
 
-constexpr VirtualCamera kCamera = {1920, 1080, 61.0};
+constexpr GyroCamera kCamera = {1920, 1080, 61.0};
 
-double seconds() {
-    return std::chrono::duration<double>(std::chrono::steady_clock::now().time_since_epoch()).count();
-}
-
-// `ratio` is the time of a step over that of copying the frame.
 void gyroStep(benchmark::State& state) {
     std::vector<uint8_t> memory(64 << 20);
     Env env;
@@ -35,28 +29,17 @@ void gyroStep(benchmark::State& state) {
     SoftGyro_init(&gyro, kCamera.width, kCamera.height);
     SoftGyro_setBaseImage(&gyro, frames[0]);
 
-    double stepTime = 0, copyTime = 0;
-    std::vector<uint8_t> copy(static_cast<size_t>(kCamera.width) * kCamera.height);
     int32_t next = 1;
-    for (auto _ : state) {
-        const double start = seconds();
-        SoftGyro_addImage(&gyro, frames[next]);
-        std::swap(gyro.basePyramid, gyro.currentPyramid);
-        SoftGyro_setBaseImage(&gyro, nullptr);
-        stepTime += seconds() - start;
-
-        state.PauseTiming();
-        const double copyStart = seconds();
-        memcpy(copy.data(), frames[next]->plane0, copy.size());
-        benchmark::DoNotOptimize(copy.data());
-        copyTime += seconds() - copyStart;
+    const std::span<const uint8_t> pixels(frames[0]->plane0, kCamera.width * kCamera.height);
+    timeBesideCopy(state, pixels, [&] {
+        const Status status = SoftGyro_addImage(&gyro, frames[next]);
         next ^= 1;
-        state.ResumeTiming();
-    }
-    state.counters["ratio"] = stepTime / copyTime;
+        std::swap(gyro.basePyramid, gyro.currentPyramid);
+        return status | SoftGyro_setBaseImage(&gyro, nullptr);
+    });
     destruct_SoftGyro(&gyro);
 }
-BENCHMARK(gyroStep)->Arg(76800)->Arg(518400)->Unit(benchmark::kMillisecond);
+BENCHMARK(gyroStep)->Arg(76800)->Arg(518400)->UseManualTime()->Unit(benchmark::kMillisecond);
 
 }  // namespace
 }  // namespace KAV_ENGINE

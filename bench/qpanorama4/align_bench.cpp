@@ -1,23 +1,18 @@
-// The dense flow between the two ends of a panorama, on one thread. `ratio`: times the cost of copying the
+// The dense flow between the two ends of a panorama, on one thread. `ratio` compares with a memcpy of the
 // base.
 #include "qpanorama4/align.h"
 
-#include <benchmark/benchmark.h>
-
-#include <chrono>
-#include <cstring>
 #include <vector>
 
 #include "core/env.h"
+#include "support/beside_copy.h"
 
 namespace KAV_ENGINE {
 namespace {
 
-using Clock = std::chrono::steady_clock;
-
 void flowBetweenEnds(benchmark::State& state) {
     constexpr int32_t kWidth = 960, kHeight = 1080;
-    std::vector<uint8_t> buffer(64 << 20), copy(kWidth * kHeight);
+    std::vector<uint8_t> buffer(64 << 20);
     Env env;
     construct_Env(&env, buffer.data(), static_cast<uint32_t>(buffer.size()));
     ScopedImage base(&env), target(&env);
@@ -30,28 +25,20 @@ void flowBetweenEnds(benchmark::State& state) {
         }
     }
     const Mvec8Real identity = {{1, 0, 0, 0, 1, 0, 0, 0, 1}, {}};
-    Clock::duration copying{}, aligning{};
-    for (auto _ : state) {
-        const auto start = Clock::now();
-        memcpy(copy.data(), rowOf(base, 0), copy.size());
-        benchmark::DoNotOptimize(copy.data());
-        const auto copied = Clock::now();
+    timeBesideCopy(state, {rowOf(base, 0), size_t{kWidth} * kHeight}, [&] {
         QPanorama4Align align;
         QPanorama4AlignFlow flow;
         construct_QPanorama4Align(&align, &env.heap);
         construct_QPanorama4AlignFlow(&flow, &env.heap);
         QPanorama4AlignFlow_init(&flow, kWidth / 64 + 1, kHeight / 64 + 1);
         QPanorama4Align_init(&align, kWidth, kHeight, nullptr, 2);
-        if (QPanorama4Align_getFlow(&align, &flow, base, target, &identity) != kOk)
-            state.SkipWithError("no flow");
+        const Status status = QPanorama4Align_getFlow(&align, &flow, base, target, &identity);
         destruct_QPanorama4AlignFlow(&flow);
         destruct_QPanorama4Align(&align);
-        copying += copied - start;
-        aligning += Clock::now() - copied;
-    }
-    state.counters["ratio"] = static_cast<double>(aligning.count()) / static_cast<double>(copying.count());
+        return status;
+    });
 }
-BENCHMARK(flowBetweenEnds)->Unit(benchmark::kMillisecond);
+BENCHMARK(flowBetweenEnds)->UseManualTime()->Unit(benchmark::kMillisecond);
 
 }  // namespace
 }  // namespace KAV_ENGINE

@@ -5,7 +5,6 @@
 
 #include <chrono>
 #include <cmath>
-#include <cstdio>
 #include <cstring>
 #include <memory>
 #include <vector>
@@ -13,8 +12,9 @@
 #include "concurrent/parallel_executor.h"
 #include "concurrent/pel.h"
 #include "core/env.h"
+#include "core/step_timer.h"
 #include "image/image.h"
-#include "qpanorama4/finishing.h"
+#include "interface/zelvan3_finishing.h"
 
 namespace KAV_ENGINE {
 namespace {
@@ -62,7 +62,7 @@ std::vector<uint8_t> drawCanvas() {
 
 template <class Work>
 void run(benchmark::State& state, const Work& work) {
-    if (!std::freopen("/dev/null", "w", stderr)) return;  // the times of the single steps
+    StepTimer::isQuiet = true;
     const auto made = std::make_unique<Workshop>();
     Workshop& workshop = *made;
     const std::vector<uint8_t> original = drawCanvas();

@@ -1,17 +1,19 @@
 // Times an operation on pixels in one run with a memcpy of the same pixels, so that the ratio holds on any
-// machine. The counters are `ratio` and `best_ms`.
+// machine. The counters are `ratio` and `best_ms`: the best times, since the machine may be busy.
 #pragma once
 
 #include <benchmark/benchmark.h>
 
 #include <algorithm>
 #include <chrono>
+#include <cstdint>
 #include <cstring>
+#include <span>
 #include <vector>
 
 // `operation` returns a Status. The benchmark must use manual time.
 template <class Operation>
-void timeBesideCopy(benchmark::State& state, const std::vector<uint8_t>& pixels, const Operation& operation) {
+void timeBesideCopy(benchmark::State& state, std::span<const uint8_t> pixels, const Operation& operation) {
     using Clock = std::chrono::steady_clock;
     using Seconds = std::chrono::duration<double>;
     std::vector<uint8_t> copy(pixels.size());

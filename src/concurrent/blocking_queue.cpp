@@ -1,6 +1,7 @@
 #include "concurrent/blocking_queue.h"
 
 #include <algorithm>
+#include <limits>
 
 namespace KAV_ENGINE {
 namespace {
@@ -69,9 +70,10 @@ void* remove(LinkedBlockingQueue* queue, int32_t millis) {
 }  // namespace
 
 int32_t LinkedBlockingQueue_getBufferSize(int32_t capacity) {
-    constexpr int32_t kNodeSize = 8;
-    return 2 * Lock_getBufferSize(kRecursiveLock) + kNodeSize * (capacity + 2) +
-           2 * Condition_getBufferSize();
+    constexpr int64_t kNodeSize = 8;
+    const int64_t size = 2 * Lock_getBufferSize(kRecursiveLock) + kNodeSize * (int64_t{capacity} + 2) +
+                         2 * Condition_getBufferSize();
+    return size <= std::numeric_limits<int32_t>::max() ? static_cast<int32_t>(size) : -1;
 }
 
 Status construct_LinkedBlockingQueue(LinkedBlockingQueue* queue, Env* env) {

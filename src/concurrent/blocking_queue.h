@@ -23,6 +23,7 @@ struct LinkedBlockingQueue {
     Condition notEmpty;  // on takeLock
 };
 
+// The heap that the queue takes; -1 when that is beyond 31 bits.
 int32_t LinkedBlockingQueue_getBufferSize(int32_t capacity) KAV_SYMBOL(LinkedBlockingQueue_getBufferSize);
 Status construct_LinkedBlockingQueue(LinkedBlockingQueue* queue, Env* env)
     KAV_SYMBOL(construct_LinkedBlockingQueue);

@@ -85,7 +85,7 @@ Status Lock_tryLock(Lock* lock, int32_t* acquired) {
     return kOk;
 }
 
-// The heap room that callers set aside for the system's objects, which now lie in the records themselves.
+// The heap room that callers set aside for the system's objects. None is taken: those lie in the records.
 int32_t ReentrantLockImpl_getBufferSize() {
     return 4;
 }

@@ -262,11 +262,11 @@ Status executeOnWorkers(ParallelExecutor* executor, RangeKernel kernel, void* ar
 int32_t ParallelExecutor_getBufferSize(int32_t maxThreads, int32_t queueCapacity, int32_t maxArgBytes,
                                        int32_t maxTasks) {
     if (maxThreads < 1 || queueCapacity < 1 || maxArgBytes < 0 || maxTasks < 0) return -1;
+    const int64_t queueSize = LinkedBlockingQueue_getBufferSize(queueCapacity);
+    if (queueSize < 0) return -1;
     constexpr int64_t kThreadSize = 24;
     constexpr int64_t kTaskSize = 8;
-    const int64_t size = maxThreads * kThreadSize +
-                         int64_t{2} * LinkedBlockingQueue_getBufferSize(queueCapacity) +
-                         maxTasks * (maxArgBytes + kTaskSize);
+    const int64_t size = maxThreads * kThreadSize + 2 * queueSize + maxTasks * (maxArgBytes + kTaskSize);
     return size <= std::numeric_limits<int32_t>::max() ? static_cast<int32_t>(size) : -1;
 }
 

@@ -146,8 +146,8 @@ void runFirstCommand(Pel* pel, int32_t worker) {
     }
 
     const bool isBarrier = !command->runner;
-    if (!isBarrier &&
-        command->result != kOk) {  // only a failed dependency leaves a result in a queued command
+    const bool dependencyFailed = command->result != kOk;  // nothing else leaves a result in a queued command
+    if (!isBarrier && dependencyFailed) {
         command->result |= kSkipped;
     } else if (!isBarrier) {
         Lock_unlock(&pel->queueLock);

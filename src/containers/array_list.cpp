@@ -5,13 +5,13 @@
 #include <cstring>
 
 namespace KAV_ENGINE {
-namespace {
 
-void* slot(const ArrayList* list, int32_t index) {
+void* elementAt(const ArrayList* list, int32_t index) {
     return static_cast<uint8_t*>(list->data) + int64_t{index} * list->elementSize;
 }
 
 void copyElement(const ArrayList* list, void* destination, const void* source) {
+    if (destination == source) return;
     if (list->copy) {
         list->copy(destination, source);
     } else {
@@ -19,19 +19,22 @@ void copyElement(const ArrayList* list, void* destination, const void* source) {
     }
 }
 
+namespace {
+
 void initElements(const ArrayList* list, int32_t begin, int32_t end) {
     if (!list->init) return;
-    for (int32_t i = begin; i < end; ++i) list->init(slot(list, i), list->context);
+    for (int32_t i = begin; i < end; ++i) list->init(elementAt(list, i), list->context);
 }
 
 void destroyElements(const ArrayList* list, int32_t begin, int32_t end) {
     if (!list->destroy) return;
-    for (int32_t i = begin; i < end; ++i) list->destroy(slot(list, i));
+    for (int32_t i = begin; i < end; ++i) list->destroy(elementAt(list, i));
 }
 
 void copyElements(const ArrayList* destination, const ArrayList* source, int32_t count) {
     if (destination->copy) {
-        for (int32_t i = 0; i < count; ++i) destination->copy(slot(destination, i), slot(source, i));
+        for (int32_t i = 0; i < count; ++i)
+            destination->copy(elementAt(destination, i), elementAt(source, i));
     } else if (count > 0) {
         std::memcpy(destination->data, source->data,
                     static_cast<size_t>(int64_t{count} * source->elementSize));
@@ -117,14 +120,16 @@ Status ArrayList_insert(ArrayList* list, int32_t index, const void* element) {
     if (index < 0 || index > list->size) return kInvalidArgument;
     const Status status = ArrayList_resize(list, list->size + 1);
     if (status != kOk) return status;
-    for (int32_t i = list->size - 1; i > index; --i) copyElement(list, slot(list, i), slot(list, i - 1));
-    copyElement(list, slot(list, index), element);
+    for (int32_t i = list->size - 1; i > index; --i)
+        copyElement(list, elementAt(list, i), elementAt(list, i - 1));
+    copyElement(list, elementAt(list, index), element);
     return kOk;
 }
 
 Status ArrayList_erase(ArrayList* list, int32_t index) {
     if (index < 0 || index >= list->size) return kInvalidArgument;
-    for (int32_t i = index; i + 1 < list->size; ++i) copyElement(list, slot(list, i), slot(list, i + 1));
+    for (int32_t i = index; i + 1 < list->size; ++i)
+        copyElement(list, elementAt(list, i), elementAt(list, i + 1));
     return ArrayList_resize(list, list->size - 1);
 }
 

@@ -45,4 +45,8 @@ Status ArrayList_erase(ArrayList* list, int32_t index) KAV_SYMBOL(ArrayList_eras
 // Both lists need the same element size, context and callbacks.
 Status ArrayList_copy(ArrayList* destination, const ArrayList* source) KAV_SYMBOL(ArrayList_copy);
 
+// For containers that keep their elements in a list: the address of an element, and an assignment.
+void* elementAt(const ArrayList* list, int32_t index);
+void copyElement(const ArrayList* list, void* destination, const void* source);
+
 }  // namespace KAV_ENGINE

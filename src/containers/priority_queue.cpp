@@ -5,20 +5,7 @@
 namespace KAV_ENGINE {
 namespace {
 
-// The list is a binary heap: slot i stands in front of slots 2i + 1 and 2i + 2.
-
-void* slot(const PriorityQueue* queue, int32_t index) {
-    return static_cast<uint8_t*>(queue->list.data) + int64_t{index} * queue->list.elementSize;
-}
-
-void copyElement(const PriorityQueue* queue, void* destination, const void* source) {
-    if (destination == source) return;
-    if (queue->list.copy) {
-        queue->list.copy(destination, source);
-    } else {
-        std::memcpy(destination, source, static_cast<size_t>(queue->list.elementSize));
-    }
-}
+// The list is a binary heap: element i stands in front of elements 2i + 1 and 2i + 2.
 
 int32_t keyOf(const void* element) {
     int32_t key;
@@ -59,16 +46,17 @@ Status PriorityQueue_init(PriorityQueue* queue) {
 }
 
 Status PriorityQueue_add(PriorityQueue* queue, const void* element) {
-    const Status status = ArrayList_resize(&queue->list, queue->list.size + 1);
+    ArrayList* list = &queue->list;
+    const Status status = ArrayList_resize(list, list->size + 1);
     if (status != kOk) return status;
-    int32_t hole = queue->list.size - 1;
+    int32_t hole = list->size - 1;
     while (hole > 0) {
         const int32_t parent = (hole - 1) / 2;
-        if (staysInFront(queue, slot(queue, parent), element)) break;
-        copyElement(queue, slot(queue, hole), slot(queue, parent));
+        if (staysInFront(queue, elementAt(list, parent), element)) break;
+        copyElement(list, elementAt(list, hole), elementAt(list, parent));
         hole = parent;
     }
-    copyElement(queue, slot(queue, hole), element);
+    copyElement(list, elementAt(list, hole), element);
     return kOk;
 }
 
@@ -77,19 +65,22 @@ void* PriorityQueue_front(PriorityQueue* queue) {
 }
 
 Status PriorityQueue_pop(PriorityQueue* queue) {
-    const int32_t left = queue->list.size - 1;
+    ArrayList* list = &queue->list;
+    const int32_t left = list->size - 1;
     if (left < 0) return kInvalidState;
-    const void* last = slot(queue, left);
+    const void* last = elementAt(list, left);
     int32_t hole = 0;
     for (int32_t child = 1; child < left; child = 2 * hole + 1) {
         // Among equal children the right one moves up.
-        if (child + 1 < left && staysInFront(queue, slot(queue, child + 1), slot(queue, child))) ++child;
-        if (staysInFront(queue, last, slot(queue, child))) break;
-        copyElement(queue, slot(queue, hole), slot(queue, child));
+        const int32_t right = child + 1;
+        if (right < left && staysInFront(queue, elementAt(list, right), elementAt(list, child)))
+            child = right;
+        if (staysInFront(queue, last, elementAt(list, child))) break;
+        copyElement(list, elementAt(list, hole), elementAt(list, child));
         hole = child;
     }
-    copyElement(queue, slot(queue, hole), last);
-    return ArrayList_resize(&queue->list, left);
+    copyElement(list, elementAt(list, hole), last);
+    return ArrayList_resize(list, left);
 }
 
 }  // namespace KAV_ENGINE

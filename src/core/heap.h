@@ -77,4 +77,17 @@ class HeapBlock {
     T* data_ = nullptr;
 };
 
+// For arrays that a record keeps in fields of its own.
+template <class T>
+bool allocateArray(T** array, Heap2* heap, int64_t count) {
+    *array = HeapBlock<T>(heap, count).release();
+    return *array != nullptr;
+}
+
+template <class T>
+void releaseArray(T** array, Heap2* heap) {
+    Heap2_free(heap, *array);
+    *array = nullptr;
+}
+
 }  // namespace KAV_ENGINE

@@ -1,26 +1,18 @@
 #include "core/step_timer.h"
 
 #include <cstdio>
-#include <ctime>
+
+#include "core/env.h"
 
 namespace KAV_ENGINE {
-namespace {
-
-int64_t nanoseconds() {
-    timespec now;
-    clock_gettime(CLOCK_MONOTONIC_RAW, &now);
-    return static_cast<int64_t>(now.tv_sec) * 1000000000 + now.tv_nsec;
-}
-
-}  // namespace
 
 bool StepTimer::isQuiet = false;
 
 StepTimer::StepTimer(const char* file, const char* operation)
-    : file_(file), operation_(operation), last_(nanoseconds()) {}
+    : file_(file), operation_(operation), last_(Env_getTick(nullptr)) {}
 
 double StepTimer::step() {
-    const int64_t now = nanoseconds();
+    const uint64_t now = Env_getTick(nullptr);
     const double milliseconds = static_cast<double>(now - last_) * 1e-6;
     last_ = now;
     total_ += milliseconds;

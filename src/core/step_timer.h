@@ -7,7 +7,7 @@
 
 namespace KAV_ENGINE {
 
-// Times run from construction, in milliseconds of the raw monotonic clock. `line` names the step to those who
+// Times run from construction, in milliseconds. `line` names the step to those who
 // compare logs: a number of its own, which stays when the code moves, or else the caller's source line.
 class StepTimer {
   public:
@@ -25,7 +25,7 @@ class StepTimer {
 
     const char* file_;
     const char* operation_;
-    int64_t last_;  // nanoseconds
+    uint64_t last_;  // from Env_getTick
     double total_ = 0.0;
 };
 

@@ -76,8 +76,9 @@ Status writeMaps(const GuidedFilterCoeff* coeff, Image* a, Image* b, const Image
                  const Image* squareSums, int32_t samples, float eps) {
     const auto perPixel = static_cast<float>(1.0 / (samples << 2 * coeff->numShrink));
     return forItems(coeff->pel, a->height, [=](int32_t y) {
-        writeCoefficients(rowOf(a, y), rowOf(b, y), samplesOf<const Sum>(sums, y),
-                          samplesOf<const uint32_t>(squareSums, y), a->width, perPixel, usableEps(eps));
+        writeCoefficients(rowOf(a, y), rowOf(b, y), alignedSamplesOf<const Sum>(sums, y),
+                          alignedSamplesOf<const uint32_t>(squareSums, y), a->width, perPixel,
+                          usableEps(eps));
         return kOk;
     });
 }
@@ -198,11 +199,11 @@ Status applyToGuide(const GuidedFilterCoeff* coeff, Image* guide, Image* guideSq
     if (!isPixels && (guide->format != kUint16 || guideSq->format != kInt32)) return kUnsupported;
     return forItems(coeff->pel, guide->height, [=](int32_t y) {
         if (isPixels) {
-            applyToPixels(rowOf(guide, y), samplesOf<uint16_t>(guideSq, y), rowOf(a, y), rowOf(b, y),
+            applyToPixels(rowOf(guide, y), alignedSamplesOf<uint16_t>(guideSq, y), rowOf(a, y), rowOf(b, y),
                           guide->width);
         } else {
-            applyToBlocks(samplesOf<uint16_t>(guide, y), samplesOf<uint32_t>(guideSq, y), rowOf(a, y),
-                          rowOf(b, y), guide->width, 2 * coeff->numShrink);
+            applyToBlocks(alignedSamplesOf<uint16_t>(guide, y), alignedSamplesOf<uint32_t>(guideSq, y),
+                          rowOf(a, y), rowOf(b, y), guide->width, 2 * coeff->numShrink);
         }
         return kOk;
     });
@@ -368,9 +369,9 @@ Status GuidedFilterCoeff_calcCoeff_two_step_lite(GuidedFilterCoeff* coeff, Image
     if (status != kOk) return status;
     if (coeff->numShrink == 0 || guide->format != kUint16 || guideSq->format != kInt32) return kUnsupported;
     status = forItems(coeff->pel, dstA->height, [=](int32_t y) {
-        writeBlockCoefficients(rowOf(dstA, y), rowOf(dstB, y), samplesOf<const uint16_t>(guide, y),
-                               samplesOf<const uint32_t>(guideSq, y), dstA->width, 2 * coeff->numShrink,
-                               eps1);
+        writeBlockCoefficients(rowOf(dstA, y), rowOf(dstB, y), alignedSamplesOf<const uint16_t>(guide, y),
+                               alignedSamplesOf<const uint32_t>(guideSq, y), dstA->width,
+                               2 * coeff->numShrink, eps1);
         return kOk;
     });
     if (status == kOk) status = applyToGuide(coeff, guide, guideSq, dstA, dstB);

@@ -54,11 +54,12 @@ Status shrinkInput(GuidedFilter* filter) {
     return forItems(filter->pel, squares->height, [=](int32_t y) {
         const uint8_t* pixels = rowOf(src, y << shrink);
         if (shrink == 0) {
-            uint16_t* out = samplesOf<uint16_t>(squares, y);
+            uint16_t* out = alignedSamplesOf<uint16_t>(squares, y);
             for (int32_t x = 0; x < width; ++x) out[x] = static_cast<uint16_t>(pixels[x] * pixels[x]);
         } else {
             const auto sum = shrink == 1 ? sumBlocks<2> : sumBlocks<4>;
-            sum(samplesOf<uint16_t>(sums, y), samplesOf<uint32_t>(squares, y), pixels, src->pitch0, width);
+            sum(alignedSamplesOf<uint16_t>(sums, y), alignedSamplesOf<uint32_t>(squares, y), pixels,
+                src->pitch0, width);
         }
         return kOk;
     });

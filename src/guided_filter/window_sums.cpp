@@ -14,8 +14,8 @@ template <class Out, class In>
 Status sumRows(Image* dst, const Image* src, int32_t radius, Pel* pel) {
     const int32_t last = dst->width - 1;
     return forItems(pel, src->height, [=](int32_t y) {
-        const In* in = samplesOf<const In>(src, y);
-        Out* out = samplesOf<Out>(dst, y);
+        const In* in = alignedSamplesOf<const In>(src, y);
+        Out* out = alignedSamplesOf<Out>(dst, y);
         Out sum = 0;
         for (int32_t x = -radius - 1; x < radius; ++x)
             sum = static_cast<Out>(sum + in[std::clamp(x, 0, last)]);
@@ -35,7 +35,7 @@ class Slope {
         : dst_(dst), src_(src), radius_(radius), width_(dst->width), height_(dst->height) {}
 
     void sumBand(Band band) const {
-        Out* first = samplesOf<Out>(dst_, band.begin);
+        Out* first = alignedSamplesOf<Out>(dst_, band.begin);
         for (int32_t x = 0; x < width_; ++x) first[x] = sumAt(x, band.begin);
         for (int32_t y = band.begin + 1; y < band.end; ++y) slideTo(y);
     }
@@ -49,7 +49,7 @@ class Slope {
         const int32_t down = std::min(height_ - 1 - y, kStep < 0 ? toLeft : toRight);
         const int32_t up = std::min(y, kStep < 0 ? toRight : toLeft);
         steps = std::clamp(steps, -up, down);
-        return samplesOf<const In>(src_, y + steps)[x + kStep * steps];
+        return alignedSamplesOf<const In>(src_, y + steps)[x + kStep * steps];
     }
 
     Out sumAt(int32_t x, int32_t y) const {
@@ -62,8 +62,8 @@ class Slope {
     void slideTo(int32_t y) const {
         const int32_t margin = kStep == 0 ? 0 : std::min(radius_ + 1, width_);
         const int32_t end = std::max(margin, width_ - margin);
-        Out* __restrict out = samplesOf<Out>(dst_, y);
-        const Out* __restrict above = samplesOf<const Out>(dst_, y - 1) - kStep;
+        Out* __restrict out = alignedSamplesOf<Out>(dst_, y);
+        const Out* __restrict above = alignedSamplesOf<const Out>(dst_, y - 1) - kStep;
 
         const auto slideAt = [&](int32_t x) {
             const int32_t before = x - kStep;
@@ -73,8 +73,8 @@ class Slope {
         };
         for (int32_t x = 0; x < margin; ++x) slideAt(x);
         const int32_t down = std::min(radius_, height_ - 1 - y), up = std::min(radius_ + 1, y);
-        const In* __restrict entering = samplesOf<const In>(src_, y + down) + kStep * down;
-        const In* __restrict leaving = samplesOf<const In>(src_, y - up) - kStep * up;
+        const In* __restrict entering = alignedSamplesOf<const In>(src_, y + down) + kStep * down;
+        const In* __restrict leaving = alignedSamplesOf<const In>(src_, y - up) - kStep * up;
         for (int32_t x = margin; x < end; ++x) {
             out[x] = static_cast<Out>(above[x] + entering[x] - leaving[x]);
         }
@@ -150,8 +150,9 @@ Status blur8(Image* dst, const Image* src, Image* work, Image* rowBuffer, int32_
              Pel* pel) {
     if (!dst || !src || !work || !rowBuffer) return kInvalidArgument;
     const Status status = boxMeanOfRows(pel, work, src, lengthX >> 1);
-    return status != kOk ? status
-                         : boxMeanOfColumns(pel, dst, work, samplesOf<uint16_t>(rowBuffer, 0), lengthY >> 1);
+    return status != kOk
+               ? status
+               : boxMeanOfColumns(pel, dst, work, alignedSamplesOf<uint16_t>(rowBuffer, 0), lengthY >> 1);
 }
 
 }  // namespace
@@ -234,8 +235,8 @@ Status box_blur_u16(Image* dst, const Image* src, Image* work, Image* rowBuffer,
     const int32_t radiusX = lengthX >> 1, radiusY = lengthY >> 1;
     const int32_t right = src->width - 1, bottom = src->height - 1;
     const Status status = forItems(pel, src->height, [=](int32_t y) {
-        const uint16_t* in = samplesOf<const uint16_t>(src, y);
-        uint16_t* out = samplesOf<uint16_t>(work, y);
+        const uint16_t* in = alignedSamplesOf<const uint16_t>(src, y);
+        uint16_t* out = alignedSamplesOf<uint16_t>(work, y);
         uint32_t sum = 0;
         for (int32_t x = -radiusX - 1; x < radiusX; ++x) sum += in[std::clamp(x, 0, right)];
         for (int32_t x = 0; x <= right; ++x) {
@@ -248,15 +249,17 @@ Status box_blur_u16(Image* dst, const Image* src, Image* work, Image* rowBuffer,
 
     constexpr int32_t kStripes = 8, kStripeAlignment = 4;
     return forBands(pel, Bands{src->width, kStripes, kStripeAlignment}, [=](Band stripe) {
-        uint32_t* sums = samplesOf<uint32_t>(rowBuffer, 0);
-        const auto row = [=](int32_t y) { return samplesOf<const uint16_t>(work, std::clamp(y, 0, bottom)); };
+        uint32_t* sums = alignedSamplesOf<uint32_t>(rowBuffer, 0);
+        const auto row = [=](int32_t y) {
+            return alignedSamplesOf<const uint16_t>(work, std::clamp(y, 0, bottom));
+        };
         std::fill(sums + stripe.begin, sums + stripe.end, 0u);
         for (int32_t y = -radiusY - 1; y < radiusY; ++y) {
             for (int32_t x = stripe.begin; x < stripe.end; ++x) sums[x] += row(y)[x];
         }
         for (int32_t y = 0; y <= bottom; ++y) {
             const uint16_t *entering = row(y + radiusY), *leaving = row(y - radiusY - 1);
-            uint16_t* out = samplesOf<uint16_t>(dst, y);
+            uint16_t* out = alignedSamplesOf<uint16_t>(dst, y);
             for (int32_t x = stripe.begin; x < stripe.end; ++x) {
                 sums[x] += entering[x] - leaving[x];
                 out[x] = fineMeanOf16(sums[x], radiusY);

@@ -14,9 +14,9 @@ namespace KAV_ENGINE {
 
 struct Pel;
 
-// The samples of a row of the first plane.
+// The samples of a row of the first plane, which stand at multiples of their size.
 template <class Sample>
-Sample* samplesOf(const Image* image, int32_t y) {
+Sample* alignedSamplesOf(const Image* image, int32_t y) {
     return reinterpret_cast<Sample*>(rowOf(image, y));
 }
 

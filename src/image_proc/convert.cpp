@@ -103,7 +103,7 @@ Status convertColour(ImageProc* proc, Image* dst, const Image* src) {
 
 Status ImageProc_cvt(ImageProc* proc, Image* dst, const Image* src) {
     if (!src->width || !src->height || !dst->width || !dst->height) return kFailure;
-    if (src->width != dst->width || src->height != dst->height) return kInvalidArgument;
+    if (!haveOneSize(dst, src)) return kInvalidArgument;
     if (isSemiplanar420(dst->format) && dst->format == src->format) return Image_copy(dst, src);
 
     const RowConverter convert = findConverter(dst->format, src->format);

@@ -68,10 +68,6 @@ void blendRgb(uint8_t* dst, const uint8_t* a, const uint8_t* b, const uint8_t* w
     }
 }
 
-bool covers(const Image* image, const Image* dst) {
-    return image->width >= dst->width && image->height >= dst->height;
-}
-
 // Both images have the destination's pixels, and a weight stands wherever one is read.
 bool canBlend(const ImageProcBlendArgs& args) {
     const Image* dst = args.dst;

@@ -222,7 +222,7 @@ Status ImageProc_gaussBlur2(ImageProc* proc, Image* dst, const Image* src, doubl
     const bool hasSmallFilter = isSemiplanar || format == kUint8 || format == kUint16 || format == kUint88;
     if (!hasSmallFilter && format != kRgb888 && format != kFloat) return kInvalidArgument;
     if (src->format != format && !(format == kUint8 && isSemiplanar420(src->format))) return kInvalidArgument;
-    if (dst->width != src->width || dst->height != src->height) return kInvalidArgument;
+    if (!haveOneSize(dst, src)) return kInvalidArgument;
     if (dst->width < 1 || dst->height < 1) return kOk;
 
     if (!(sigma >= 1e-16)) sigma = 1e-16;

@@ -29,7 +29,7 @@ namespace {
 // Filters plane 0. `combine` is the pass across rows, over all values of a row.
 template <int kChannels, class Sample, class Combine>
 Status blur7x7(ImageProc* proc, Image* dst, const Image* src, double sigma, const Combine& combine) {
-    if (dst->width != src->width || dst->height != src->height) return kInvalidArgument;
+    if (!haveOneSize(dst, src)) return kInvalidArgument;
     const GaussTaps taps = makeGaussTaps(7, sigma);
     const int32_t width = src->width, values = width * kChannels;
     return slideRows<3, uint16_t>(

@@ -46,7 +46,8 @@ Status ImageProc_filterGaussianBlur7x7_uint16(ImageProc* proc, Image* dst, const
 Status ImageProc_filterGaussianBlur7x7_uint88(ImageProc* proc, Image* dst, const Image* src, double sigma)
     KAV_SYMBOL(ImageProc_filterGaussianBlur7x7_uint88);
 
-// Converts between images of equal size. The cvtImage functions are the colour conversions among its pairs.
+// Converts between images of equal size. The cvtImage functions are the colour conversions among its pairs;
+// that the source has the format and covers the destination is up to their callers.
 Status ImageProc_cvt(ImageProc* proc, Image* dst, const Image* src) KAV_SYMBOL(ImageProc_cvt);
 Status ImageProc_cvtImageYuv420(ImageProc* proc, Image* dst, const Image* src)
     KAV_SYMBOL(ImageProc_cvtImageYuv420);

@@ -33,6 +33,15 @@ inline bool isEmpty(const Image& image) {
     return image.width < 1 || image.height < 1;
 }
 
+inline bool haveOneSize(const Image* a, const Image* b) {
+    return a->width == b->width && a->height == b->height;
+}
+
+// Whether `image` has every pixel that `area` has.
+inline bool covers(const Image* image, const Image* area) {
+    return image->width >= area->width && image->height >= area->height;
+}
+
 constexpr bool isSemiplanar420(ImageFormat format) {
     return format == kYuv420Semiplanar || format == kYvu420Semiplanar;
 }

@@ -71,7 +71,7 @@ bool canResample(ImageFormat format) {
 }  // namespace
 
 Status ImageProc_resizeImage(ImageProc* proc, Image* dst, const Image* src) {
-    if (dst->width == src->width && dst->height == src->height) {
+    if (haveOneSize(dst, src)) {
         return dst->format == src->format ? Image_copy(dst, src) : ImageProc_cvt(proc, dst, src);
     }
     if (!canResample(dst->format)) return kUnsupported;

@@ -17,10 +17,6 @@ struct ChromaOrder {
     explicit ChromaOrder(ImageFormat format) : u(format == kYuv420Semiplanar ? 0 : 1), v(1 - u) {}
 };
 
-bool haveOneSize(const Image* a, const Image* b) {
-    return a->width == b->width && a->height == b->height;
-}
-
 using Curve = uint8_t[256];
 
 struct Colour {
@@ -118,7 +114,7 @@ void diffRow(Image* dst, const Image* a, const Image* b, int32_t row, const int3
 }  // namespace
 
 Status ImageStab4ImageFunc_table(Pel* pel, Image* dst, const Image* src, const uint8_t* table) {
-    if (src->width < dst->width || src->height < dst->height) return kInvalidArgument;
+    if (!covers(src, dst)) return kInvalidArgument;
     return forBands(pel, dst->height, [&](Band band) {
         for (int32_t y = band.begin; y < band.end; ++y) {
             const uint8_t* in = rowOf(src, y);
@@ -164,10 +160,7 @@ Status ImageStab4ImageFunc_gammaRGB(ParallelExecutor* executor, Image* dst, cons
 Status ImageStab4ImageFunc_diff(ParallelExecutor* executor, Image* dst, const Image* a, const Image* b,
                                 const int32_t* weights) {
     if (!isSemiplanar420(a->format)) return kUnsupported;
-    const auto covers = [dst](const Image* image) {
-        return image->width >= dst->width && image->height >= dst->height;
-    };
-    if (b->format != a->format || !covers(a) || !covers(b)) return kInvalidArgument;
+    if (b->format != a->format || !covers(a, dst) || !covers(b, dst)) return kInvalidArgument;
     return forBands(executor, dst->height, [&](Band band) {
         for (int32_t y = band.begin; y < band.end; ++y) diffRow(dst, a, b, y, weights);
         return kOk;

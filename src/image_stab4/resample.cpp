@@ -19,7 +19,7 @@ Image wholeRowPairs(const Image* image) {
     return view;
 }
 
-bool isShrinkable(ImageFormat format) {
+bool isSupported(ImageFormat format) {
     return format == kUint8 || isSemiplanar420(format);
 }
 
@@ -116,7 +116,7 @@ struct BlendingWriter {
 template <WarpRules kRules>
 Status blendWarped(Pel* pel, Heap2* heap, Image* dst, const Image* src, const Mvec8Real* m,
                    const Image* map) {
-    if (!isShrinkable(dst->format) || !isShrinkable(src->format)) return kUnsupported;
+    if (!isSupported(dst->format) || !isSupported(src->format)) return kUnsupported;
     const bool hasChroma = dst->format != kUint8 && src->format != kUint8;
     WarpPlanes source;
     Status status = source.init(src, hasChroma ? src->format : kUint8);
@@ -157,7 +157,7 @@ Status ImageStab4ImageFunc_shrinkImage(ParallelExecutor* executor, Pel* pel, Ima
     const int32_t ratio = std::min(src->width / dst->width, src->height / dst->height);
     const int32_t factor = ratio >= 4 ? 4 : 2;
     const int32_t width = src->width / factor & ~1, height = src->height / factor & ~1;
-    if (isShrinkable(src->format) && ratio >= 3 && width > 0 && height > 0) {
+    if (isSupported(src->format) && ratio >= 3 && width > 0 && height > 0) {
         ScopedImage step(dst->heap);
         Status status = step.init(src->format, width, height);
         if (status != kOk) return status;
@@ -166,7 +166,7 @@ Status ImageStab4ImageFunc_shrinkImage(ParallelExecutor* executor, Pel* pel, Ima
         return status == kOk ? ImageStab4ImageFunc_shrinkImage(executor, pel, dst, step) : status;
     }
     const bool isHalf = src->width == int64_t{2} * dst->width && src->height == int64_t{2} * dst->height;
-    if (isHalf && isShrinkable(src->format)) return ImageStab4ImageFunc_shrink2_PEL(pel, dst, src);
+    if (isHalf && isSupported(src->format)) return ImageStab4ImageFunc_shrink2_PEL(pel, dst, src);
     ImageProc proc;
     construct_ImageProc(&proc, dst->heap);
     ImageProc_setParallelExecutor(&proc, executor);
@@ -196,10 +196,8 @@ Status ImageStab4ImageFunc_renderAccum2(Pel* pel, Heap2* heap, Image* dst, const
 
 Status ImageStab4ImageFunc_updateImage(ParallelExecutor* executor, Heap2* heap, Image* dst, const Image* src,
                                        const Image* weightMap, const Image* offsetMap) {
-    if (!isShrinkable(dst->format)) return kUnsupported;
-    if (src->format != dst->format || src->width < dst->width || src->height < dst->height) {
-        return kInvalidArgument;
-    }
+    if (!isSupported(dst->format)) return kUnsupported;
+    if (src->format != dst->format || !covers(src, dst)) return kInvalidArgument;
     uint8_t neutral = 128;
     Image noOffsets = {};
     Image_init(&noOffsets, 1, 1, &neutral, kUint8);

@@ -125,16 +125,10 @@ void sharpenRun(uint8_t* out, const uint8_t* in, const uint8_t* map, const Run& 
     }
 }
 
-bool haveOneSize(const Image* a, const Image* b) {
-    return a->width == b->width && a->height == b->height;
-}
-
 template <int kRadius, Columns kColumns, class Workers>
 Status sharpenWithMap(Workers* workers, Heap2* heap, Image* dst, const Image* src, const Image* map,
                       double sigma1, double sigma2, double amount, double threshold) {
-    if (!haveOneSize(dst, src) || map->width < src->width || map->height < src->height) {
-        return kInvalidArgument;
-    }
+    if (!haveOneSize(dst, src) || !covers(map, src)) return kInvalidArgument;
     const Sharpening sharpening(amount, threshold);
     return forGaussPairs<kRadius, kColumns>(workers, heap, src, sigma1, sigma2, [&](const Run& run) {
         sharpenRun(rowOf(dst, run.y) + run.x, rowOf(src, run.y) + run.x, rowOf(map, run.y) + run.x, run,

@@ -189,8 +189,8 @@ void storeIfAtMost(T* field, T value, T most) {
 
 namespace KAV_ENGINE {
 
-Status openInput(const JpegRovelContext* context, JpegInput* input) {
-    Env* env = const_cast<Env*>(&context->env);
+Status openInput(JpegRovelContext* context, JpegInput* input) {
+    Env* env = &context->env;
     if (context->inputKind == Place::file) {
         construct_IStreamFile(&input->file, env);
         input->stream = &input->file;

@@ -133,7 +133,7 @@ class Call {
 };
 
 // Opens the input that the caller named; each call makes a stream of its own.
-Status openInput(const JpegRovelContext* context, JpegInput* input);
+Status openInput(JpegRovelContext* context, JpegInput* input);
 Status closeInput(JpegInput* input);
 Status openOutput(JpegRovelContext* context);
 

@@ -43,7 +43,7 @@ StripPlan planStrips(const kavori_JpegRovel_EncodeParam& param, int32_t width, i
     return plan;
 }
 
-// The first task writes straight to the output, the others to streams of their own.
+// A whole first strip goes straight to the output, everything else to streams of its own.
 Status prepareStrips(JpegRovelContext* context, JpegRovelEncodeTask* tasks) {
     const StripPlan& plan = context->strips;
     Status status = kOk;
@@ -52,50 +52,47 @@ Status prepareStrips(JpegRovelContext* context, JpegRovelEncodeTask* tasks) {
         const int32_t strip = i / plan.partsPerStrip, part = i % plan.partsPerStrip;
         const int32_t endOfStrip = std::min((strip + 1) * plan.rowsPerStrip, context->encoder.mcuRows);
         task->image = &context->inputImage;
-        task->opensStrip = part == 0;
+        task->plan = &plan;
+        task->openParts = plan.partsPerStrip;
         task->firstRow = strip * plan.rowsPerStrip + part * plan.rowsPerPart;
         task->endRow = std::min(task->firstRow + plan.rowsPerPart, endOfStrip);
-        task->encoder = i == 0 ? &context->encoder : &task->clone;
+        const bool direct = i == 0 && plan.partsPerStrip == 1;
+        task->encoder = direct ? &context->encoder : &task->clone;
         construct_OStreamBlocks(&task->stream, &context->env);
-        if (i > 0) status |= JpegEnc_makeJpegEncClone(&task->clone, &context->encoder, &task->stream);
+        if (!direct) status |= JpegEnc_makeJpegEncClone(&task->clone, &context->encoder, &task->stream);
     }
     return status;
 }
 
+// The MCU before a part leaves the predictors that the part goes on from; its bits are written elsewhere.
+Status takePredictors(JpegRovelEncodeTask* task) {
+    JpegEnc* encoder = task->encoder;
+    const int32_t column = encoder->mcuColumns - 1, row = task->firstRow - 1;
+    const Status status =
+        JpegEnc_writeMCU(encoder, task->image, column * encoder->mcuWidth, row * encoder->mcuHeight);
+    task->stream.close(&task->stream);
+    JpegBitOStream_open(&encoder->bits, &task->stream);
+    return status;
+}
+
 // Puts a strip's parts behind its first one, and the marker behind them.
-Status finishStrip(const StripPlan& plan, JpegRovelEncodeTask* tasks, int32_t strip) {
-    JpegRovelEncodeTask* first = tasks + strip * plan.partsPerStrip;
+Status finishStrip(JpegRovelEncodeTask* first, int32_t strip) {
     Status status = kOk;
-    for (int32_t part = 1; part < plan.partsPerStrip; ++part) {
+    for (int32_t part = 1; part < first->plan->partsPerStrip; ++part) {
         const int32_t bits = JpegBitOStream_pos(&first[part].clone.bits);
         status |= JpegEnc_closeJpegEncClone(&first[part].clone);
         JpegBitOStream_append(&first->encoder->bits, &first[part].stream, bits);
     }
-    const bool last = strip == plan.count - 1;
+    const bool last = strip == first->plan->count - 1;
     return last ? status : status | JpegEnc_writeRST(first->encoder, strip);
-}
-
-Status codeStrips(JpegRovelContext* context, JpegRovelEncodeTask* tasks) {
-    const StripPlan& plan = context->strips;
-    const auto code = [&](int32_t first, int32_t end) {
-        const int32_t parts = plan.partsPerStrip;
-        const Status status =
-            runKernel(&context->pel, &kEncodeKernel, tasks + first * parts, (end - first) * parts);
-        return status != kOk ? status : forItems(&context->pel, end - first, [&](int32_t strip) {
-            return finishStrip(plan, tasks, first + strip);
-        });
-    };
-    if (plan.partsPerStrip == 1) return code(0, plan.count);
-    // The first strip leaves for the output before the others need the memory of its parts.
-    const Status status = code(0, 1);
-    return status != kOk ? status : code(1, plan.count);
 }
 
 // Puts the strips behind each other; the codec's own output takes them over as they are.
 Status joinStrips(JpegRovelContext* context, JpegRovelEncodeTask* tasks, Status status) {
     JpegOutput* output = &context->output;
-    for (int32_t i = 1; i < context->strips.count * context->strips.partsPerStrip; ++i) {
+    for (int32_t i = 0; i < context->strips.count * context->strips.partsPerStrip; ++i) {
         JpegRovelEncodeTask* task = &tasks[i];
+        if (task->encoder != &task->clone) continue;
         status |= JpegEnc_closeJpegEncClone(&task->clone);
         if (status == kOk && output->stream == &output->blocks) {
             OStreamBlocks_append(&output->blocks, &task->stream);
@@ -107,19 +104,30 @@ Status joinStrips(JpegRovelContext* context, JpegRovelEncodeTask* tasks, Status 
     return status;
 }
 
+Status encodeStrips(JpegRovelContext* context) {
+    const int32_t taskCount = context->strips.count * context->strips.partsPerStrip;
+    HeapBlock<JpegRovelEncodeTask> tasks(&context->env.heap, taskCount);
+    if (!tasks) return kOutOfMemory;
+    Status status = prepareStrips(context, tasks.get());
+    if (status == kOk) status = runKernel(&context->pel, &kEncodeKernel, tasks.get(), taskCount);
+    return joinStrips(context, tasks.get(), status);
+}
+
 Status encodePicture(JpegRovelContext* context) {
     Status status = beginPicture(context);
     if (status != kOk) return status;
     context->encoder.headerWritten = context->thumbnailState == ThumbnailState::written;
     status = JpegEnc_header(&context->encoder, context->output.stream, nullptr);
 
-    const StripPlan& plan = context->strips;
-    const int32_t taskCount = plan.count * plan.partsPerStrip;
-    HeapBlock<JpegRovelEncodeTask> tasks(&context->env.heap, taskCount);
-    if (!tasks) return status | kOutOfMemory;
-    Status strips = prepareStrips(context, tasks.get());
-    if (strips == kOk) strips = codeStrips(context, tasks.get());
-    return status | joinStrips(context, tasks.get(), strips);
+    Status strips = encodeStrips(context);
+    StripPlan* plan = &context->strips;
+    if ((strips & kOutOfMemory) == kOutOfMemory && plan->partsPerStrip > 1) {
+        // Nothing was put out yet. Whole strips need less memory: the first one goes straight to the output.
+        plan->partsPerStrip = 1;
+        plan->rowsPerPart = plan->rowsPerStrip;
+        strips = encodeStrips(context);
+    }
+    return status | strips;
 }
 
 Status finishOutput(JpegRovelContext* context) {
@@ -182,7 +190,7 @@ SegmentPlan planSegments(const JpegRovelContext* context, int32_t segmentCount) 
     return plan.rowsPerTask * decoder.scaledMcuHeight % 2 == 0 ? plan : kSequential;
 }
 
-Status prepareSegment(const JpegRovelContext* context, JpegRovelDecodeTask* task) {
+Status prepareSegment(JpegRovelContext* context, JpegRovelDecodeTask* task) {
     Status status = openInput(context, &task->input);
     if (status == kOk) status = JpegDec_makeJpegDecClone(&task->clone, &context->decoder, task->input.stream);
     if (status != kOk) closeInput(&task->input);
@@ -298,18 +306,15 @@ Status writeMcuRows(JpegEnc* encoder, const Image* image, int32_t firstRow, int3
 }
 
 Status JpegRovel_encodeKernelTask(JpegRovelEncodeTask* tasks, int32_t index, PelWorkerContext*) {
-    JpegRovelEncodeTask& task = tasks[index];
-    if (!task.opensStrip && task.firstRow < task.endRow) {
-        // The MCU before leaves the predictors to go on from; its bits are written elsewhere.
-        JpegEnc* encoder = task.encoder;
-        const int32_t column = encoder->mcuColumns - 1, row = task.firstRow - 1;
-        const Status status =
-            JpegEnc_writeMCU(encoder, task.image, column * encoder->mcuWidth, row * encoder->mcuHeight);
-        if (status != kOk) return status;
-        task.stream.close(&task.stream);
-        JpegBitOStream_open(&encoder->bits, &task.stream);
-    }
-    return writeMcuRows(task.encoder, task.image, task.firstRow, task.endRow);
+    JpegRovelEncodeTask* task = &tasks[index];
+    const int32_t strip = index / task->plan->partsPerStrip;
+    JpegRovelEncodeTask* first = &tasks[strip * task->plan->partsPerStrip];
+    const bool goesOn = task != first && task->firstRow < task->endRow;
+    Status status = goesOn ? takePredictors(task) : kOk;
+    if (status == kOk) status = writeMcuRows(task->encoder, task->image, task->firstRow, task->endRow);
+    // Whoever ends a strip's last open part puts the strip together.
+    const bool complete = __atomic_sub_fetch(&first->openParts, 1, __ATOMIC_ACQ_REL) == 0;
+    return complete ? status | finishStrip(first, strip) : status;
 }
 
 Status JpegRovel_decodeKernelTask(JpegRovelDecodeTask* tasks, int32_t index, PelWorkerContext*) {

@@ -6,10 +6,11 @@
 namespace KAV_ENGINE {
 
 struct JpegRovelEncodeTask {
-    JpegEnc* encoder;  // the instance's for the first task, then `clone`
+    JpegEnc* encoder;  // `clone`, or the instance's
     const Image* image;
+    const StripPlan* plan;
     int32_t firstRow, endRow;  // of MCUs; the last strip may leave tasks without any
-    bool opensStrip;
+    int32_t openParts;         // of the strip, counted in its first task
     OStreamBlocks stream;
     JpegEnc clone;
 };

@@ -3,8 +3,8 @@
 
 #include "core/numbers.h"
 #include "interface/zelvan3_context.h"
+#include "interface/zelvan3_finishing.h"
 #include "qpanorama4/closure.h"
-#include "qpanorama4/finishing.h"
 
 using namespace KAV_ENGINE;
 

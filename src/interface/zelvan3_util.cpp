@@ -5,9 +5,9 @@
 #include "core/numbers.h"
 #include "image_proc/planes.h"
 #include "interface/zelvan3_context.h"
+#include "interface/zelvan3_finishing.h"
 #include "qpanorama4/clipping_rect.h"
 #include "qpanorama4/closure.h"
-#include "qpanorama4/finishing.h"
 #include "qpanorama4/poles.h"
 
 using namespace KAV_ENGINE;

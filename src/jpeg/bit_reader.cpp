@@ -53,13 +53,11 @@ Status construct_JpegBitIStream(JpegBitIStream* reader, Env* env) {
     *reader = {};
     reader->noSeek = 1;
     reader->env = env;
-    reader->window = static_cast<uint8_t*>(Heap2_malloc(&env->heap, kBitWindow));
-    return reader->window ? kOk : kOutOfMemory;
+    return allocateArray(&reader->window, &env->heap, kBitWindow) ? kOk : kOutOfMemory;
 }
 
 Status destruct_JpegBitIStream(JpegBitIStream* reader) {
-    if (reader->window) Heap2_free(&reader->env->heap, reader->window);
-    reader->window = nullptr;
+    if (reader->window) releaseArray(&reader->window, &reader->env->heap);
     return kOk;
 }
 

@@ -10,8 +10,7 @@ Status construct_JpegBitOStream(JpegBitOStream* writer, Env* env) {
     *writer = {};
     writer->freeBits = 64;
     writer->env = env;
-    writer->buffer = static_cast<uint8_t*>(Heap2_malloc(&env->heap, kBitBufferBytes));
-    if (!writer->buffer) return kOutOfMemory;
+    if (!allocateArray(&writer->buffer, &env->heap, kBitBufferBytes)) return kOutOfMemory;
     writer->write = writer->buffer;
     writer->bufferEnd = writer->buffer + kBitBufferBytes;
     return kOk;

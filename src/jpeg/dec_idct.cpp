@@ -6,6 +6,8 @@
 #include <algorithm>
 #include <cstring>
 
+#include "jpeg/dct_tables.h"
+
 namespace KAV_ENGINE {
 
 namespace {
@@ -244,11 +246,7 @@ Status JpegDecIDCTFunc1x1_initSharpnessGain(int32_t gains[64], int32_t sharpness
 }
 
 uint16_t dequantiser(int32_t position, uint32_t step) {
-    // 1 and sqrt(2) * cos(k * pi / 16), the transform's scale factors.
-    constexpr double kScale[8] = {1.0, 1.3870398453221475, 1.3065629648763766, 1.1758756024193588,
-                                  1.0, 0.7856949583871022, 0.5411961001461971, 0.2758993792829431};
-    const uint32_t factor = static_cast<uint32_t>(16384 * kScale[position / 8] * kScale[position % 8] + 0.5);
-    return static_cast<uint16_t>((factor * step + 2048) >> 12);
+    return static_cast<uint16_t>((kDctScales[position] * step + 2048) >> 12);
 }
 
 }  // namespace KAV_ENGINE

@@ -4,6 +4,7 @@
 
 #include "core/env.h"
 #include "core/numbers.h"
+#include "jpeg/dct_tables.h"
 #include "jpeg/decoder.h"
 #include "jpeg/map.h"
 #include "jpeg/marker_search.h"
@@ -13,35 +14,17 @@ namespace KAV_ENGINE {
 
 namespace {
 
-// The zigzag order of coefficients, as 8 * vertical + horizontal frequency.
-constexpr uint8_t kZigzag[64] = {0,  1,  8,  16, 9,  2,  3,  10, 17, 24, 32, 25, 18, 11, 4,  5,
-                                 12, 19, 26, 33, 40, 48, 41, 34, 27, 20, 13, 6,  7,  14, 21, 28,
-                                 35, 42, 49, 56, 57, 50, 43, 36, 29, 22, 15, 23, 30, 37, 44, 51,
-                                 58, 59, 52, 45, 38, 31, 39, 46, 53, 60, 61, 54, 47, 55, 62, 63};
-
 // What the transform of each scale reads lies within so many zigzag coefficients.
 constexpr int32_t kCoefLimits[4] = {64, 25, 5, 3};
 
-template <class T>
-T* allocate(Env* env, int64_t count) {
-    return HeapBlock<T>(&env->heap, count).release();
-}
-
-template <class T>
-void release(Env* env, T*& block) {
-    if (block) Heap2_free(&env->heap, block);
-    block = nullptr;
-}
-
 void freeScans(JpegDec* dec) {
     for (int32_t i = 0; i < dec->scanCapacity; ++i) destruct_JpegScanDec(&dec->scans[i]);
-    release(dec->env, dec->scans);
+    releaseArray(&dec->scans, &dec->env->heap);
     dec->scanCapacity = dec->scanCount = 0;
 }
 
 Status makeScans(JpegDec* dec, int32_t count) {
-    dec->scans = allocate<JpegScanDec>(dec->env, count);
-    if (!dec->scans) return kOutOfMemory;
+    if (!allocateArray(&dec->scans, &dec->env->heap, count)) return kOutOfMemory;
     for (; dec->scanCapacity < count; ++dec->scanCapacity) {
         const Status status = construct_JpegScanDec(&dec->scans[dec->scanCapacity], dec->env);
         if (failed(status)) return status;
@@ -50,17 +33,15 @@ Status makeScans(JpegDec* dec, int32_t count) {
 }
 
 Status makeHuffmanSlots(JpegDec* dec, int32_t count) {
-    dec->huffmanSlots = allocate<JpegHuffmanDec>(dec->env, count);
-    if (!dec->huffmanSlots) return kOutOfMemory;
+    if (!allocateArray(&dec->huffmanSlots, &dec->env->heap, count)) return kOutOfMemory;
     for (int32_t i = 0; i < count; ++i) construct_JpegHuffmanDec(&dec->huffmanSlots[i], dec->env);
     dec->huffmanSlotCount = count;
     return kOk;
 }
 
 Status makeRowBlocks(JpegDec* dec) {
-    using Block = int16_t[64];
-    dec->rowBlocks = allocate<Block>(dec->env, int64_t{dec->mcusPerRow} * dec->blocksPerMcu);
-    return dec->rowBlocks ? kOk : kOutOfMemory;
+    const int64_t count = int64_t{dec->mcusPerRow} * dec->blocksPerMcu;
+    return allocateArray(&dec->rowBlocks, &dec->env->heap, count) ? kOk : kOutOfMemory;
 }
 
 bool hasSeveralScans(const JpegDec* dec) {
@@ -185,7 +166,7 @@ Status construct_JpegDec(JpegDec* dec, Env* env) {
     dec->mode = kDecodePixels;
     dec->frameMode = kSequentialFrame;
     dec->rowHeld = -1;
-    for (int32_t k = 0; k < 64; ++k) dec->zigzag[k] = kZigzag[k] % 8 * 8 + kZigzag[k] / 8;
+    std::copy_n(kZigzag, 64, dec->zigzag);
     std::fill_n(dec->zigzag + 64, 16, 63);
     for (int32_t i = 0; i < 1024; ++i) dec->clampTable[i] = toByte(i - 512);
     return kOk;
@@ -193,8 +174,8 @@ Status construct_JpegDec(JpegDec* dec, Env* env) {
 
 Status JpegDec_init(JpegDec* dec, int32_t huffmanSlots, int32_t scanSlots) {
     freeScans(dec);
-    release(dec->env, dec->huffmanSlots);
-    release(dec->env, dec->rowBlocks);
+    releaseArray(&dec->huffmanSlots, &dec->env->heap);
+    releaseArray(&dec->rowBlocks, &dec->env->heap);
     dec->huffmanSlotCount = 0;
     dec->mode = kDecodePixels;
     dec->map = nullptr;
@@ -233,7 +214,7 @@ Status JpegDec_setMode(JpegDec* dec, uint32_t mode, JpegMap* map, int32_t groupF
 Status JpegDec_moveToScanHead(JpegDec* dec) {
     if (!dec->stream || !dec->headerParsed) return kInvalidState;
     dec->scanCount = 0;
-    release(dec->env, dec->rowBlocks);
+    releaseArray(&dec->rowBlocks, &dec->env->heap);
     if (dec->mode & kRecordMap) {
         JpegMap_init(dec->map, dec->width, dec->height, dec->mcuWidth, dec->mcuHeight, dec->componentCount);
         JpegMap_allocScanPos(dec->map, dec->scanCapacity);
@@ -328,7 +309,7 @@ Status JpegDec_makeJpegDecClone(JpegDec* clone, const JpegDec* source, IStream* 
 
 Status JpegDec_closeJpegDecClone(JpegDec* clone) {
     freeScans(clone);
-    release(clone->env, clone->rowBlocks);
+    releaseArray(&clone->rowBlocks, &clone->env->heap);
     return kOk;
 }
 

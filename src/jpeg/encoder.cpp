@@ -1,11 +1,11 @@
 #include "jpeg/encoder.h"
 
 #include <algorithm>
-#include <bit>
 #include <cstring>
 
 #include "core/env.h"
 #include "image/image.h"
+#include "jpeg/dct_tables.h"
 #include "jpeg/forward_dct.h"
 #include "jpeg/map.h"
 
@@ -92,7 +92,7 @@ Status construct_JpegEnc(JpegEnc* encoder, Env* env) {
     encoder->bigEndian = 1;
     encoder->writesAppSegments = 1;
     encoder->env = env;
-    makeTransposedZigzag(encoder->zigzag);
+    std::copy_n(kZigzag, 64, encoder->zigzag);
     for (JpegHuffmanEnc& table : encoder->huffman) construct_JpegHuffmanEnc(&table, env);
     return construct_JpegBitOStream(&encoder->bits, env);
 }

@@ -38,14 +38,12 @@ void seekHandle(Stream* stream, int32_t position) {
 
 template <class Stream>
 void releaseBuffer(Stream* stream) {
-    if (stream->env) Heap2_free(&stream->env->heap, stream->buffer);
-    stream->buffer = nullptr;
+    if (stream->env) releaseArray(&stream->buffer, &stream->env->heap);
 }
 
 template <class Stream>
 void releaseName(Stream* stream) {
-    if (stream->env) Heap2_free(&stream->env->heap, stream->name);
-    stream->name = nullptr;
+    if (stream->env) releaseArray(&stream->name, &stream->env->heap);
 }
 
 template <class Stream>
@@ -62,8 +60,7 @@ Status openHandle(Stream* stream, const char* name, const char* mode, int32_t fl
         return kBadStream;
     stream->isOpen = 1;
     releaseBuffer(stream);
-    stream->buffer = static_cast<uint8_t*>(Heap2_malloc(&stream->env->heap, stream->bufferSize));
-    if (stream->buffer) return kOk;
+    if (allocateArray(&stream->buffer, &stream->env->heap, stream->bufferSize)) return kOk;
     closeHandle(stream);
     return kOutOfMemory;
 }
@@ -366,8 +363,7 @@ Status OStreamFile_open(OStream* self, const char* name) {
     if (status == kOk && !stream->memoryMode) status = openHandle(stream, name, "wb", 0);
     if (status == kOk && stream->memoryMode) {
         releaseBuffer(stream);
-        stream->buffer = static_cast<uint8_t*>(Heap2_malloc(&stream->env->heap, stream->bufferSize));
-        stream->isOpen = stream->buffer != nullptr;
+        stream->isOpen = allocateArray(&stream->buffer, &stream->env->heap, stream->bufferSize);
         if (!stream->isOpen) status = kOutOfMemory;
     }
     if (status != kOk) releaseName(stream);

@@ -5,19 +5,11 @@
 
 #include <algorithm>
 
+#include "jpeg/dct_tables.h"
+
 namespace KAV_ENGINE {
 
 namespace {
-
-// 16384 * a(u) * a(v), a(0) = 1, a(k) = sqrt(2) * cos(k * pi / 16).
-constexpr int32_t kScales[64] = {16384, 22725, 21407, 19266, 16384, 12873, 8867,  4520,  //
-                                 22725, 31521, 29692, 26722, 22725, 17855, 12299, 6270,  //
-                                 21407, 29692, 27969, 25172, 21407, 16819, 11585, 5906,  //
-                                 19266, 26722, 25172, 22654, 19266, 15137, 10426, 5315,  //
-                                 16384, 22725, 21407, 19266, 16384, 12873, 8867,  4520,  //
-                                 12873, 17855, 16819, 15137, 12873, 10114, 6967,  3552,  //
-                                 8867,  12299, 11585, 10426, 8867,  6967,  4799,  2446,  //
-                                 4520,  6270,  5906,  5315,  4520,  3552,  2446,  1247};
 
 // In Q14: cos(3 pi / 8), cos(pi / 8) minus and plus it, cos(pi / 4).
 constexpr int16_t kCos3Pi8 = 6270, kCosDifference = 8867, kCosSum = 21407, kCosPi4 = 11585;
@@ -74,19 +66,8 @@ void transpose(int16_t* __restrict out, const int16_t* __restrict in) {
 
 }  // namespace
 
-void makeTransposedZigzag(uint8_t zigzag[64]) {
-    int32_t k = 0;
-    for (int32_t diagonal = 0; diagonal < 15; ++diagonal) {
-        const int32_t low = std::max(0, diagonal - 7), high = std::min(diagonal, 7);
-        for (int32_t i = low; i <= high; ++i) {
-            const int32_t v = diagonal % 2 ? i : low + high - i;  // odd diagonals run downwards
-            zigzag[k++] = static_cast<uint8_t>(8 * (diagonal - v) + v);
-        }
-    }
-}
-
 void makeDivisors(int32_t divisors[64], const int32_t quantisation[64]) {
-    for (int32_t i = 0; i < 64; ++i) divisors[i] = (1 << 29) / (kScales[i] * quantisation[i]);
+    for (int32_t i = 0; i < 64; ++i) divisors[i] = (1 << 29) / (kDctScales[i] * quantisation[i]);
 }
 
 Status JpegEncFunc_forwardDCT_SIMD(int16_t* coefficients, const uint8_t* samples, const int32_t* divisors,

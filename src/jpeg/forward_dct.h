@@ -1,5 +1,4 @@
-// Forward DCT with quantisation. Blocks, tables and zigzag are laid out with the coefficient of horizontal
-// frequency u and vertical frequency v at 8 * u + v.
+// Forward DCT with quantisation. Blocks and tables are laid out as in dct_tables.h.
 #pragma once
 
 #include <cstdint>
@@ -8,9 +7,6 @@
 #include "core/status.h"
 
 namespace KAV_ENGINE {
-
-// Block index of the k-th coefficient in coding order.
-void makeTransposedZigzag(uint8_t zigzag[64]);
 
 // Reciprocals of the quantisation table that also take out the transform's own scale.
 void makeDivisors(int32_t divisors[64], const int32_t quantisation[64]);

@@ -104,19 +104,16 @@ Status construct_JpegHuffmanEnc(JpegHuffmanEnc* table, Env* env) {
 }
 
 Status destruct_JpegHuffmanEnc(JpegHuffmanEnc* table) {
-    Heap2_free(&table->env->heap, table->codes);
-    Heap2_free(&table->env->heap, table->sorted);
-    table->codes = nullptr;
-    table->sorted = nullptr;
+    releaseArray(&table->codes, &table->env->heap);
+    releaseArray(&table->sorted, &table->env->heap);
     return kOk;
 }
 
 Status JpegHuffmanEnc_init(JpegHuffmanEnc* table) {
     destruct_JpegHuffmanEnc(table);
     Heap2* heap = &table->env->heap;
-    table->codes = static_cast<HuffmanCode*>(Heap2_malloc(heap, kSymbols * sizeof(HuffmanCode)));
-    table->sorted = static_cast<HuffmanCode**>(Heap2_malloc(heap, kSymbols * sizeof(HuffmanCode*)));
-    return table->codes && table->sorted ? kOk : kOutOfMemory;
+    const bool hasCodes = allocateArray(&table->codes, heap, kSymbols);
+    return allocateArray(&table->sorted, heap, kSymbols) && hasCodes ? kOk : kOutOfMemory;
 }
 
 Status JpegHuffmanEnc_begin(JpegHuffmanEnc* table) {

@@ -14,18 +14,12 @@ namespace {
 constexpr char kMagic[4] = {'J', 'P', 'M', '1'};
 constexpr uint32_t kToStreamEnd = 0x7FFFFFFF;
 
+// Another array in place of the one that is there, cleared.
 template <class T>
-void release(JpegMap* map, T*& block) {
-    if (block) Heap2_free(&map->env->heap, block);
-    block = nullptr;
-}
-
-template <class T>
-Status replace(JpegMap* map, T*& block, int64_t count) {
-    release(map, block);
-    block = HeapBlock<T>(&map->env->heap, count).release();
-    if (!block) return kOutOfMemory;
-    std::memset(block, 0, count * sizeof(T));
+Status replaceArray(T** array, Heap2* heap, int64_t count) {
+    releaseArray(array, heap);
+    if (!allocateArray(array, heap, count)) return kOutOfMemory;
+    std::memset(*array, 0, count * sizeof(T));
     return kOk;
 }
 
@@ -201,10 +195,11 @@ Status JpegMap_setOffsetForEnc(JpegMap* map, uint32_t baseOffset) {
 
 Status JpegMap_init(JpegMap* map, int32_t width, int32_t height, int32_t mcuWidth, int32_t mcuHeight,
                     int32_t componentCount) {
-    release(map, map->scanPositions);
-    release(map, map->groups);
-    release(map, map->bitPositions);
-    release(map, map->eobRuns);
+    Heap2* heap = &map->env->heap;
+    releaseArray(&map->scanPositions, heap);
+    releaseArray(&map->groups, heap);
+    releaseArray(&map->bitPositions, heap);
+    releaseArray(&map->eobRuns, heap);
     const uint32_t baseOffset = map->baseOffset;
     construct_JpegMap(map, map->env);
     map->baseOffset = baseOffset;
@@ -219,7 +214,7 @@ Status JpegMap_init(JpegMap* map, int32_t width, int32_t height, int32_t mcuWidt
 
 Status JpegMap_allocScanPos(JpegMap* map, int32_t capacity) {
     map->scanCapacity = map->scanCount = 0;
-    const Status status = replace(map, map->scanPositions, capacity);
+    const Status status = replaceArray(&map->scanPositions, &map->env->heap, capacity);
     if (!failed(status)) map->scanCapacity = capacity;
     return status;
 }
@@ -243,9 +238,10 @@ Status JpegMap_allocMCUGroup(JpegMap* map, int32_t mcusPerGroup) {
     if (columns * rows > INT32_MAX) return kInvalidArgument;
     map->groupCount = 0;
     const int64_t groups = (columns * rows - 1) / mcusPerGroup + 1;
-    Status status = replace(map, map->groups, groups);
-    if (!failed(status)) status = replace(map, map->bitPositions, groups * map->scanCount);
-    if (!failed(status)) status = replace(map, map->eobRuns, groups * map->scanCount);
+    Heap2* heap = &map->env->heap;
+    Status status = replaceArray(&map->groups, heap, groups);
+    if (!failed(status)) status = replaceArray(&map->bitPositions, heap, groups * map->scanCount);
+    if (!failed(status)) status = replaceArray(&map->eobRuns, heap, groups * map->scanCount);
     if (failed(status)) return status;
     map->mcusPerGroup = mcusPerGroup;
     map->mcuColumns = static_cast<int32_t>(columns);

@@ -134,8 +134,7 @@ Status ImageSizeReducer_init(ImageSizeReducer* reducer, ImageFormat format, int3
         return kOk;
     const Member member = memberFor(format, reducer->ditherLevel > 0);
     Heap2* heap = &reducer->env->heap;
-    if (reducer->accumulators) Heap2_free(heap, reducer->accumulators);
-    reducer->accumulators = nullptr;
+    releaseArray(&reducer->accumulators, heap);
     reducer->capacity = 0;
     reducer->format = format;
     reducer->minExtentMode = minExtentMode;
@@ -144,8 +143,7 @@ Status ImageSizeReducer_init(ImageSizeReducer* reducer, ImageFormat format, int3
     reducer->reduceFunc = member.reduce;
     // Shared chroma takes runs of an even length.
     const int64_t words = int64_t{member.channels} * (width + 1) + 4;
-    reducer->accumulators = HeapBlock<uint32_t>(heap, words).release();
-    if (!reducer->accumulators) return kOutOfMemory;
+    if (!allocateArray(&reducer->accumulators, heap, words)) return kOutOfMemory;
     reducer->capacity = width;
     return kOk;
 }

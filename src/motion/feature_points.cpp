@@ -137,6 +137,7 @@ int32_t FeatPntList_addFeatPnt(FeatPntList* list, const int32_t cell[4], const I
     const int32_t left = cell[kLeft] / step, top = cell[kTop] / step;
     const int32_t right = cell[kRight] / step, bottom = cell[kBottom] / step;
     if (left >= right || top >= bottom) return kInvalidArgument;
+    if (left < 0 || top < 0 || right > feat->width || bottom > feat->height) return kInvalidArgument;
 
     int32_t best = -1, x = 0, y = 0;
     for (int32_t j = top; j < bottom; ++j) {

@@ -34,16 +34,6 @@ void projectRounded(const T* m, int32_t* xOut, int32_t* yOut, int32_t x, int32_t
     *yOut = roundToInt32(v * z);
 }
 
-void multiply(double* dst, const double* a, const double* b) {
-    double product[9];
-    for (int32_t i = 0; i < 9; i += 3) {
-        for (int32_t j = 0; j < 3; ++j) {
-            product[i + j] = a[i] * b[j] + a[i + 1] * b[j + 3] + a[i + 2] * b[j + 6];
-        }
-    }
-    std::copy_n(product, 9, dst);
-}
-
 void scale(double* m, double factor) {
     for (int32_t i = 0; i < 9; ++i) m[i] *= factor;
 }
@@ -57,11 +47,21 @@ void rotationOfAngles(double* r, double y, double x, double z, bool inverse) {
     const double aboutY[9] = {cy, 0, sy, 0, 1, 0, -sy, 0, cy};
     const double aboutX[9] = {1, 0, 0, 0, cx, -sx, 0, sx, cx};
     const double aboutZ[9] = {cz, -sz, 0, sz, cz, 0, 0, 0, 1};
-    multiply(r, aboutX, inverse ? aboutZ : aboutY);
-    multiply(r, inverse ? aboutY : aboutZ, r);
+    multiplyMatrices(r, aboutX, inverse ? aboutZ : aboutY);
+    multiplyMatrices(r, inverse ? aboutY : aboutZ, r);
 }
 
 }  // namespace
+
+void multiplyMatrices(double* dst, const double* a, const double* b) {
+    double product[9];
+    for (int32_t i = 0; i < 9; i += 3) {
+        for (int32_t j = 0; j < 3; ++j) {
+            product[i + j] = a[i] * b[j] + a[i + 1] * b[j + 3] + a[i + 2] * b[j + 6];
+        }
+    }
+    std::copy_n(product, 9, dst);
+}
 
 Camera cameraOf(int32_t width, int32_t height, double aov) {
     const double diagonal =
@@ -152,7 +152,7 @@ Status Mvec8Real_inv(Mvec8Real* dst, const Mvec8Real* src) {
 
 Status Mvec8Real_mult(Mvec8Real* dst, const Mvec8Real* a, const Mvec8Real* b) {
     if (!dst || !a || !b) return kInvalidArgument;
-    multiply(dst->m, a->m, b->m);
+    multiplyMatrices(dst->m, a->m, b->m);
     return kOk;
 }
 

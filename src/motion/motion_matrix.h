@@ -58,6 +58,9 @@ Status Mvec8F32_trans2DReal(const Mvec8F32* m, double* xOut, double* yOut, doubl
 // The last entry becomes 1.0; without such an inverse `dst` stays and the result is kFailure.
 Status Mvec8F32_inv(Mvec8F32* dst, const Mvec8F32* src) KAV_SYMBOL(Mvec8F32_inv);
 
+// Nine entries each; `dst` may be a factor.
+void multiplyMatrices(double* dst, const double* a, const double* b);
+
 // A pinhole camera, K = {focal, 0, cx; 0, focal, cy; 0, 0, 1} in pixels.
 struct Camera {
     double focal, cx, cy;

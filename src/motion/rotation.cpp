@@ -10,13 +10,7 @@ Status Rot3DR_setIdentity(Rot3DR* r) {
 }
 
 Status Rot3DR_mult(Rot3DR* r, const Rot3DR* a, const Rot3DR* b) {
-    Rot3DR product;
-    for (int32_t i = 0; i < 9; i += 3) {
-        for (int32_t j = 0; j < 3; ++j) {
-            product.r[i + j] = a->r[i] * b->r[j] + a->r[i + 1] * b->r[j + 3] + a->r[i + 2] * b->r[j + 6];
-        }
-    }
-    *r = product;
+    multiplyMatrices(r->r, a->r, b->r);
     return kOk;
 }
 

@@ -6,13 +6,13 @@
 #include <numeric>
 #include <type_traits>
 
+#include "core/heap.h"
 #include "core/numbers.h"
 #include "math/raw_double.h"
 #include "motion/feature_points.h"
 #include "motion/gyro_fit.h"
 #include "motion/gyro_images.h"
 #include "motion/gyro_models.h"
-#include "motion/heap_arrays.h"
 #include "motion/square_spiral.h"
 
 namespace KAV_ENGINE {

@@ -5,11 +5,11 @@
 #include <utility>
 
 #include "concurrent/bands.h"
+#include "core/heap.h"
 #include "core/numbers.h"
 #include "image/image.h"
 #include "math/raw_double.h"
 #include "motion/feature_points.h"
-#include "motion/heap_arrays.h"
 #include "motion/motion_matrix.h"
 
 namespace KAV_ENGINE {

@@ -13,16 +13,6 @@ namespace KAV_ENGINE {
 
 namespace {
 
-// Rounded up to a multiple of 16.
-int32_t canvasLength(double length) {
-    return toInt32(length + 15.0) & ~15;
-}
-
-// The angle of a unit vector's component.
-double angleOf(double component) {
-    return RawDouble_atan2(component, RawDouble_sqrt(std::max(1.0 - component * component, 0.0)));
-}
-
 // Without an earlier frame: whole turns bring the position onto the canvas. On a canvas shorter than a turn
 // it can end up beside it.
 double ontoCanvas(double position, int32_t turn, int32_t length, bool alongX) {
@@ -49,12 +39,36 @@ double nearestTo(double previous, double position, int32_t turn) {
 
 }  // namespace
 
+Mvec8Real inverse(const Mvec8Real& m) {
+    Mvec8Real result = {};
+    Mvec8Real_inv(&result, &m);
+    return result;
+}
+
 Mvec8Real translation(double x, double y) {
     return {{1, 0, x, 0, 1, y, 0, 0, 1}, {}};
 }
 
 Mvec8Real scaling(double factor) {
     return {{factor, 0, 0, 0, factor, 0, 0, 0, 1}, {}};
+}
+
+Mvec8Real aboutX(double angle) {
+    Mvec8Real rotation;
+    QPanorama4Util_setMvecRotaionX(&rotation, angle);
+    return rotation;
+}
+
+Mvec8Real aboutY(double angle) {
+    Mvec8Real rotation;
+    QPanorama4Util_setMvecRotaionY(&rotation, angle);
+    return rotation;
+}
+
+Mvec8Real aboutZ(double angle) {
+    Mvec8Real rotation;
+    QPanorama4Util_setMvecRotaionZ(&rotation, angle);
+    return rotation;
 }
 
 Mvec8Real rotationInPixels(const Mvec8Real& rotation, double focal) {
@@ -67,17 +81,34 @@ Mvec8Real rotationInPixels(const Mvec8Real& rotation, double focal) {
 }
 
 Mvec8Real cameraOfCanvas(const QPanorama4ImageQueue* queue, const Mvec8Real* rotation) {
-    Mvec8Real output;
-    QPanorama4Util_setMvecRotaionZ(&output, -queue->rotation * kPi / 180.0);
-    return *rotation * output;
+    return *rotation * aboutZ(-queue->rotation * kPi / 180.0);
+}
+
+double angleOfSine(double sine) {
+    return RawDouble_atan2(sine, RawDouble_sqrt(std::max(1.0 - sine * sine, 0.0)));
+}
+
+double angleBetween(const Mvec8Real& a, const Mvec8Real& b) {
+    const auto dot = [](const Mvec8Real& p, const Mvec8Real& q) {
+        return p.m[2] * q.m[2] + p.m[5] * q.m[5] + p.m[8] * q.m[8];
+    };
+    const double cosine = dot(a, b) / (RawDouble_sqrt(dot(a, a)) * RawDouble_sqrt(dot(b, b)));
+    return RawDouble_acos(std::clamp(cosine, -1.0, 1.0)) * 180.0 / kPi;
+}
+
+double focalLength(int32_t width, int32_t height, double aov) {
+    return 0.5 * RawDouble_hypot(width, height) / RawDouble_tan(aov * kPi * 0.5 / 180.0);
 }
 
 double angleOfView(double length, double focal) {
     return 2.0 * RawDouble_atan2(length * 0.5, focal) * 180.0 / kPi;
 }
 
+int32_t canvasLength(double length) {
+    return toInt32(length + 15.0) & ~15;
+}
+
 void layOutCanvas(QPanorama4ImageQueue* queue, int32_t width, int32_t height, double sweep, double gain) {
-    constexpr double kSpareRoom = 1.1;  // across the sweep, for hands that do not keep level
     const int32_t halfOffset[] = {height / 2, -(height / 2), -(width / 2), width / 2};
     std::copy_n(halfOffset, 4, queue->halfOffset);
 
@@ -85,7 +116,7 @@ void layOutCanvas(QPanorama4ImageQueue* queue, int32_t width, int32_t height, do
     double across = width, down = height;
     double acrossScale = width / angleOfView(width, queue->focal);
     double downScale = height / angleOfView(height, queue->focal);
-    if (queue->rotation == 90 || queue->rotation == 270) {
+    if (isTurned(queue->rotation)) {
         std::swap(across, down);
         std::swap(acrossScale, downScale);
     }
@@ -115,16 +146,15 @@ CanvasPoint levelCenter(const QPanorama4ImageQueue* queue, CanvasPoint previous,
     const int32_t* size = queue->canvasSize;
     const int32_t offset = panoramaOffset(queue);
     const bool isFirst = previous.x < 0.0 && previous.y < 0.0;
-    Mvec8Real canvasOfCamera = cameraOfCanvas(queue, rotation);
-    Mvec8Real_inv(&canvasOfCamera, &canvasOfCamera);
+    const Mvec8Real canvasOfCamera = inverse(cameraOfCanvas(queue, rotation));
     Ray ray;
     Mvec8Real_trans3DReal(&canvasOfCamera, &ray.x, &ray.y, &ray.z, 0.0, 0.0, 1.0);
     if (alongX) {
         const double x = RawDouble_atan2(ray.x, ray.z) / queue->radAlong1 + offset;
-        const double y = (angleOf(ray.y) + queue->pitchOffset) / queue->radAcross1 + size[3] * 0.5;
+        const double y = (angleOfSine(ray.y) + queue->pitchOffset) / queue->radAcross1 + size[3] * 0.5;
         return {isFirst ? ontoCanvas(x, size[4], size[2], true) : nearestTo(previous.x, x, size[4]), y};
     }
-    const double x = angleOf(ray.x) / queue->radAcross2 + size[0] * 0.5;
+    const double x = angleOfSine(ray.x) / queue->radAcross2 + size[0] * 0.5;
     const double y = RawDouble_atan2(ray.y, ray.z) / queue->radAlong2 - offset;
     return {x, isFirst ? ontoCanvas(y, size[5], size[1], false) : nearestTo(previous.y, y, size[5])};
 }

@@ -17,15 +17,34 @@ inline Mvec8Real operator*(const Mvec8Real& a, const Mvec8Real& b) {
     return product;
 }
 
+Mvec8Real inverse(const Mvec8Real& m);
 Mvec8Real translation(double x, double y);
 Mvec8Real scaling(double factor);
+Mvec8Real aboutX(double angle);
+Mvec8Real aboutY(double angle);
+Mvec8Real aboutZ(double angle);
 // What a rotation of the camera does to pixels counted from the centre of the picture.
 Mvec8Real rotationInPixels(const Mvec8Real& rotation, double focal);
 // Turns viewing directions of the canvas into those of a camera with this rotation.
 Mvec8Real cameraOfCanvas(const QPanorama4ImageQueue* queue, const Mvec8Real* rotation);
 
+// The angle whose sine this is; sines beyond 1 count as 1.
+double angleOfSine(double sine);
+// Between the optical axes of two cameras, in degrees.
+double angleBetween(const Mvec8Real& a, const Mvec8Real& b);
+// In pixels of a picture of this size; `aov` over its diagonal, in degrees.
+double focalLength(int32_t width, int32_t height, double aov);
 // The angle that a length in the middle of the picture takes up, in degrees.
 double angleOfView(double length, double focal);
+
+// Whether an output rotation makes the frames' columns the rows of the canvas.
+constexpr bool isTurned(int32_t outputRotation) {
+    return outputRotation == 90 || outputRotation == 270;
+}
+
+constexpr double kSpareRoom = 1.1;  // across the sweep, for hands that do not keep level
+// Rounded up to a multiple of 16.
+int32_t canvasLength(double length);
 
 // Sets the queue's canvas sizes and scales for frames of this size and a sweep of this many degrees. `gain`
 // shortens the canvas along the sweep. The queue's focal length and rotation are set.

@@ -89,18 +89,7 @@ Mvec8Real estimatedRotation(QPanorama4* panorama) {
     const auto scale = sense == kSceneDown || sense == kSceneUp ? QPanorama4_ScaleRotationMvec_vertical
                                                                 : QPanorama4_ScaleRotationMvec_horizontal;
     scale(panorama, &rotation, &level, 1.0, 1.0, coefficient);
-    Mvec8Real fromGravity = {};
-    Mvec8Real_inv(&fromGravity, &gravity);
-    return rotation * fromGravity;
-}
-
-// Between the optical axes of two cameras, in degrees.
-double angleBetween(const Mvec8Real& a, const Mvec8Real& b) {
-    const auto dot = [](const Mvec8Real& p, const Mvec8Real& q) {
-        return p.m[2] * q.m[2] + p.m[5] * q.m[5] + p.m[8] * q.m[8];
-    };
-    const double cosine = dot(a, b) / (RawDouble_sqrt(dot(a, a)) * RawDouble_sqrt(dot(b, b)));
-    return RawDouble_acos(std::clamp(cosine, -1.0, 1.0)) * 180.0 / kPi;
+    return rotation * inverse(gravity);
 }
 
 // Whether the frame shows enough that is new.
@@ -229,12 +218,7 @@ Status QPanorama4_addImage(QPanorama4* panorama, int32_t* stop, Image* frame, do
     timer.print(1774);
 
     const bool isOpen = panorama->sweepSense == kSenseOpen;
-    Mvec8Real fromBase = rotation;
-    if (!isOpen) {
-        Mvec8Real toBase = {};
-        Mvec8Real_inv(&toBase, &panorama->baseRotation);
-        fromBase = rotation * toBase;
-    }
+    const Mvec8Real fromBase = isOpen ? rotation : rotation * inverse(panorama->baseRotation);
     const bool isDrawn = isWorthy || isDecisive || panorama->processedFrames == 0;
     if (isDrawn && !isOpen) status = stitch(panorama, frame, prepared, fromBase);
     timer.print(1960);

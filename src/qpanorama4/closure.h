@@ -23,7 +23,7 @@ Status QPanorama4Util_makePanorama360_V2(Heap2* heap, ParallelExecutor* executor
                                          int32_t outWidth, int32_t* reliability, int32_t* loop)
     KAV_SYMBOL(QPanorama4Util_makePanorama360_V2);
 
-// An older way, which moves the strips as a whole but does not bend them. `outWidth` is not used.
+// A simpler way, which moves the strips as a whole but does not bend them. `outWidth` is not used.
 Status QPanorama4Util_makePanorama360(Heap2* heap, ParallelExecutor* executor, Pel* pel, Image* canvas,
                                       int32_t* stripA, int32_t* stripB, int32_t searchPercent,
                                       int32_t outWidth, int32_t* reliability, int32_t* loop)

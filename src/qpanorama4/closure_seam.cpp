@@ -10,6 +10,7 @@
 #include "image_proc/image_proc.h"
 #include "qpanorama4/align_kernels.h"
 #include "qpanorama4/box_shrink.h"
+#include "qpanorama4/seam.h"
 
 namespace KAV_ENGINE {
 
@@ -29,28 +30,12 @@ constexpr int32_t kBlockSamples = 6;
 
 constexpr int32_t kNoDifference = 128;
 
-// Where one of the images has an empty pixel there is nothing to compare.
-Status compareColours(Pel* pel, Image* difference, const Image* left, const Image* right) {
-    constexpr int32_t kMost = 48;
-    return forItems(pel, difference->height / 2, [&](int32_t row) {
-        for (int32_t x = 0; x < difference->width; x += 2) {
-            const Block out(difference, x, 2 * row), a(left, x, 2 * row), b(right, x, 2 * row);
-            const bool areCovered = a.isCovered() && b.isCovered();
-            for (int32_t i = 0; i < kBlockSamples; ++i) {
-                const int32_t off = areCovered ? std::clamp(a.sample(i) - b.sample(i), -kMost, kMost) : 0;
-                out.sample(i) = static_cast<uint8_t>(kNoDifference + off);
-            }
-        }
-        return kOk;
-    });
-}
-
-// Adds (difference * weight) / 128. No pixel becomes empty.
-void shiftColours(const Block& block, const Block& difference, int32_t weight) {
+// Adds (difference * weight) / 128, or takes it away for a `sign` of -1. No pixel becomes empty.
+void shiftColours(const Block& block, const Block& difference, int32_t weight, int32_t sign) {
     if (!block.isCovered()) return;
     for (int32_t i = 0; i < kBlockSamples; ++i) {
         const int32_t shift = ((difference.sample(i) - kNoDifference) * weight + 64) >> 7;
-        block.sample(i) = static_cast<uint8_t>(std::clamp(block.sample(i) + shift, 1, 255));
+        block.sample(i) = static_cast<uint8_t>(std::clamp(block.sample(i) + sign * shift, 1, 255));
     }
 }
 
@@ -60,8 +45,8 @@ Status alignColours(Pel* pel, Image* left, Image* right, const Image* difference
         for (int32_t x = 0; x < difference->width; x += 2) {
             const int32_t part = (x * step) >> 23;  // of 128
             const Block change(difference, x, 2 * row);
-            shiftColours({left, x, 2 * row}, change, -part);
-            shiftColours({right, x, 2 * row}, change, 128 - part);
+            shiftColours({left, x, 2 * row}, change, part, -1);
+            shiftColours({right, x, 2 * row}, change, 128 - part, 1);
         }
         return kOk;
     });
@@ -89,62 +74,35 @@ Status ratePixels(Pel* pel, Image* cost, const Image* left, const Image* right) 
     });
 }
 
-// The table of paths holds 8 times the lowest cost of a path to each pixel, plus the place in this list of
-// the step that led there from the row above.
-constexpr int32_t kSteps[] = {0, -1, 1, -2, 2};
-constexpr int32_t kStepBits = 7;
-constexpr int32_t kWall = 1 << 20;
+struct PathRule {
+    static constexpr int32_t kCrossing = 2, kSideStep = 4;
 
-struct Columns {
-    int32_t begin, end;
-};
-
-// Returns the lowest cost in the row. Going straight down is cheapened by that of the row above.
-int32_t extendPaths(int32_t* __restrict cells, const int32_t* __restrict above,
-                    const uint8_t* __restrict cost, const uint8_t* __restrict costBelow, Columns columns,
-                    int32_t lowestAbove) {
-    constexpr int32_t kSideStep = 4;
-    int32_t lowest = INT32_MAX;
-    for (int32_t x = columns.begin; x < columns.end; ++x) {
-        const auto crossed = [&](int32_t i) { return 2 * (cost[i] + costBelow[i]) + kSideStep; };
-        const auto pathTo = [&](int32_t i) { return above[i] & ~kStepBits; };
-        const int32_t here = cost[x - 2] + cost[x - 1] + cost[x] + cost[x + 1] + cost[x + 2];
-        const int32_t left = here + crossed(x - 1), right = here + crossed(x + 1);
-        int32_t best = pathTo(x) + 8 * here - lowestAbove;
-        best = std::min(best, pathTo(x - 1) + 8 * left + 1);
-        best = std::min(best, pathTo(x + 1) + 8 * right + 2);
-        best = std::min(best, pathTo(x - 2) + 8 * (left + crossed(x - 2)) + 3);
-        best = std::min(best, pathTo(x + 2) + 8 * (right + crossed(x + 2)) + 4);
-        cells[x] = best;
-        lowest = std::min(lowest, best);
+    static int32_t at(const uint8_t* cost, int32_t x) {
+        return cost[x - 2] + cost[x - 1] + cost[x] + cost[x + 1] + cost[x + 2];
     }
-    return lowest & ~kStepBits;
-}
+};
 
 // Finds the column of the seam in each row. It keeps away from the sides.
 Status searchSeam(Heap2* heap, int32_t* seam, const Image* cost) {
     const int32_t width = cost->width, height = cost->height, middle = width / 2;
     const int32_t margin = 3 * width / 16;
-    const Columns columns = {margin, width - margin};
+    const SeamColumns columns = {margin, width - margin};
     if (margin < 2) return kInvalidArgument;  // costs are read two columns further
     HeapBlock<int32_t> table(heap, int64_t{width} * height);
     if (!table) return kOutOfMemory;
     const auto cellsOf = [&](int32_t y) { return &table[int64_t{y} * width]; };
 
-    std::fill_n(table.get(), int64_t{width} * height, kWall);
+    std::fill_n(table.get(), int64_t{width} * height, kSeamWall);
     for (int32_t x = 0; x < width; ++x) cellsOf(0)[x] = middle - std::abs(middle - x);
     int32_t lowest = 0;
     for (int32_t y = 1; y < height - 1; ++y) {
-        lowest = extendPaths(cellsOf(y), cellsOf(y - 1), rowOf(cost, y), rowOf(cost, y + 1), columns, lowest);
+        lowest = extendPaths(cellsOf(y), cellsOf(y - 1), rowOf(cost, y), rowOf(cost, y + 1), columns, lowest,
+                             PathRule());
     }
 
     const int32_t* last = cellsOf(height - 2);
-    seam[height - 1] = seam[height - 2] =
-        static_cast<int32_t>(std::min_element(last + columns.begin, last + columns.end) - last);
-    for (int32_t y = height - 3; y > 0; --y) {
-        seam[y] = seam[y + 1] + kSteps[cellsOf(y + 1)[seam[y + 1]] & kStepBits];
-    }
-    seam[0] = seam[1];
+    const int32_t* end = std::min_element(last + columns.begin, last + columns.end);
+    traceSeam(seam, height, static_cast<int32_t>(end - last), cellsOf);
     return kOk;
 }
 
@@ -186,7 +144,7 @@ Status joinPictures(const AlignWorkers& workers, Image* joined, Image* left, Ima
         ScopedImage difference(workers.heap);
         Status status = difference.init(left->format, width, height);
         if (status != kOk) return status;
-        status = compareColours(workers.pel, difference, left, right);
+        status = measureColourOffsets(workers.pel, difference, left, right);
         status |= ImageProc_pgaussBlur(&proc, difference, difference, kColourBlur);
         if (status == kOk) status = alignColours(workers.pel, left, right, difference);
         if (status != kOk) return status;

@@ -118,6 +118,7 @@ Status FeatList_init(FeatList* list, int32_t count) {
     HeapBlock<Feat> feats(&list->env->heap, count);
     if (!feats) return kOutOfMemory;
     std::memset(feats.get(), 0, count * sizeof(Feat));
+    destruct_FeatList(list);
     list->feats = feats.release();
     list->count = count;
     return kOk;

@@ -5,7 +5,6 @@
 #include "concurrent/pel_kernel.h"
 #include "core/numbers.h"
 #include "image_proc/planes.h"
-#include "motion/rotation.h"
 #include "motion/soft_gyro.h"
 #include "qpanorama4/box_shrink.h"
 #include "qpanorama4/canvas_blur.h"
@@ -51,9 +50,8 @@ Size turnedCanvas(const QPanorama4* panorama) {
 Mvec8Real turnCanvas(const QPanorama4* panorama) {
     const Image* canvas = panorama->imageStage.canvas;
     const Size turned = turnedCanvas(panorama);
-    Mvec8Real turn;
-    QPanorama4Util_setMvecRotaionZ(&turn, -panorama->outputRotation * kPi / 180.0);
-    return translation(turned.width / 2, turned.height / 2) * turn *
+    return translation(turned.width / 2, turned.height / 2) *
+           aboutZ(-panorama->outputRotation * kPi / 180.0) *
            translation(-(canvas->width / 2), -(canvas->height / 2));
 }
 

@@ -23,8 +23,7 @@ int32_t following(int32_t slot) {
 // On an output turned by 90 or 270 degrees, shifts the columns ahead of the frame so that the sweep comes
 // back to the middle row: the further ahead, the more.
 void levelColumns(QPanorama4ImageQueue* queue, const Mvec8Real* rotation) {
-    if (!queue->columnOffsets || !queue->canvas) return;
-    if (queue->rotation != 90 && queue->rotation != 270) return;
+    if (!queue->columnOffsets || !queue->canvas || !isTurned(queue->rotation)) return;
     const CanvasPoint previous = {static_cast<double>(queue->prevCenterX),
                                   static_cast<double>(queue->prevCenterY)};
     const CanvasPoint center = levelCenter(queue, previous, true, rotation);
@@ -45,21 +44,21 @@ void levelColumns(QPanorama4ImageQueue* queue, const Mvec8Real* rotation) {
 
 // Into the queue's format, without luma 0.
 Status copyFrame(QPanorama4ImageQueue* queue, Image* dst, const Image* frame) {
-    const Status status = Image_init(dst, frame->width, frame->height, nullptr, queue->format);
+    Status status = Image_init(dst, frame->width, frame->height, nullptr, queue->format);
     if (status != kOk) return status;
-    QP4_max1(queue->pel, dst, frame);
+    status = QP4_max1(queue->pel, dst, frame);
     Image chroma = planeView(dst, 1);
     const Image first = planeView(frame, 1);
     if (frame->format == kYuv420Planar) {
         const Image second = planeView(frame, 2);
         const bool isUFirst = queue->format == kYuv420Semiplanar;
-        QPanorama4ImageFunc_mergeUV(queue->pel, &chroma, isUFirst ? &first : &second,
-                                    isUFirst ? &second : &first);
+        status |= QPanorama4ImageFunc_mergeUV(queue->pel, &chroma, isUFirst ? &first : &second,
+                                              isUFirst ? &second : &first);
     } else {
-        QPanorama4ImageFunc_cpy_uint88(queue->pel, &chroma, &first);
+        status |= QPanorama4ImageFunc_cpy_uint88(queue->pel, &chroma, &first);
     }
     repeatLastChroma(dst);
-    return kOk;
+    return status;
 }
 
 // Leaves out of the frame's blend map what the next frame covers completely. Along the next frame's edges it
@@ -74,12 +73,11 @@ Status handOverBlend(QPanorama4ImageQueue* queue, QPanorama4ImageQueueSlot* slot
     Image inner = {};
     Image_initSubImage(&inner, &next->blendMap, kRim, kRim, innerWidth, innerHeight);
     ScopedImage covering(queue->heap);
-    const Status status = covering.init(kUint8, blendMap->width, blendMap->height);
+    Status status = covering.init(kUint8, blendMap->width, blendMap->height);
     if (status != kOk) return status;
-    Mvec8Real toNext;
-    Mvec8Real_inv(&toNext, &slot->homography);
-    toNext = translation(-kRim, -kRim) * next->homography * toNext;
-    QPanorama4ImageFunc_render(queue->pel, queue->heap, covering, &inner, &toNext);
+    const Mvec8Real toNext = translation(-kRim, -kRim) * next->homography * inverse(slot->homography);
+    status = QPanorama4ImageFunc_render(queue->pel, queue->heap, covering, &inner, &toNext);
+    if (status != kOk) return status;
     return forItems(queue->pel, blendMap->height, [&](int32_t y) {
         uint8_t* __restrict blend = rowOf(blendMap, y);
         const uint8_t* __restrict cover = rowOf(covering, y);

@@ -4,7 +4,6 @@
 
 #include "concurrent/pel_kernel.h"
 #include "core/numbers.h"
-#include "motion/rotation.h"
 #include "qpanorama4/canvas_geometry.h"
 #include "qpanorama4/stitcher.h"
 
@@ -63,7 +62,6 @@ Status QPanorama4Image_rendPreview(QPanorama4Image* image, Image* preview, int32
     const Image* canvas = image->queue.canvas;
     if (!canvas || (image->axis != 1 && image->axis != 2)) return kOk;
     const bool alongX = image->axis == 1;
-    const bool isTurned = image->rotation == 90 || image->rotation == 270;
 
     // The whole length of the canvas fits; across the sweep middle lies on middle.
     const double scale = alongX ? static_cast<double>(preview->width) / canvas->width
@@ -71,7 +69,7 @@ Status QPanorama4Image_rendPreview(QPanorama4Image* image, Image* preview, int32
     const double centerX = alongX ? scale * x : scale * (x - canvas->width * 0.5) + preview->width * 0.5;
     const double centerY = alongX ? scale * (y - canvas->height * 0.5) + preview->height * 0.5 : scale * y;
 
-    const double half = 0.5 * scale * (alongX != isTurned ? width : height);
+    const double half = 0.5 * scale * (alongX != isTurned(image->rotation) ? width : height);
     const Extent extent =
         alongX ? extentOf(centerX, half, preview->width) : extentOf(centerY, half, preview->height);
     if (extent.begin >= extent.end) return kOk;
@@ -82,8 +80,7 @@ Status QPanorama4Image_rendPreview(QPanorama4Image* image, Image* preview, int32
                            alongX ? preview->height : extent.end - top);
     if (status != kOk) return status;
 
-    Mvec8Real upright;
-    QPanorama4Util_setMvecRotaionZ(&upright, -image->rotation * kPi / 180.0);
+    const Mvec8Real upright = aboutZ(-image->rotation * kPi / 180.0);
     const Mvec8Real toFrame = translation(frame->width * 0.5, frame->height * 0.5) *
                               scaling(1.0 / image->shrinkRatio) * upright * scaling(1.0 / scale) *
                               translation(left - centerX, top - centerY);

@@ -5,7 +5,6 @@
 
 #include "core/numbers.h"
 #include "image/pixel_fill.h"
-#include "math/raw_double.h"
 #include "qpanorama4/canvas_geometry.h"
 #include "qpanorama4/flow_path.h"
 
@@ -33,13 +32,12 @@ int32_t workSide(int32_t side, double shrinkRatio) {
 
 // The canvas of a sweep that is drawn through a flow grid.
 void cylinderSize(const QPanorama4* panorama, int32_t* width, int32_t* height) {
-    constexpr double kSpareRoom = 1.1;
     const double w = panorama->inputWidth, h = panorama->inputHeight, sweep = panorama->imageStage.maxSweep;
     const bool alongX = panorama->sweepAxis == kAxisXFlow;
     const double length = alongX ? w * sweep / angleOfView(w, panorama->focal) : w * kSpareRoom;
     const double across = alongX ? h * kSpareRoom : h * sweep / angleOfView(h, panorama->focal);
-    *width = toInt32(length + 15.0) & ~15;
-    *height = toInt32(across + 15.0) & ~15;
+    *width = canvasLength(length);
+    *height = canvasLength(across);
 }
 
 }  // namespace
@@ -80,7 +78,7 @@ Status QPanorama4_init(QPanorama4* panorama, int32_t width, int32_t height, doub
     panorama->inputHeight = height;
     panorama->aov = aov;
     panorama->workFormat = format;
-    panorama->focal = 0.5 * RawDouble_hypot(width, height) / RawDouble_tan(aov * kPi * 0.5 / 180.0);
+    panorama->focal = focalLength(width, height, aov);
     panorama->workWidth = workSide(width, panorama->shrinkRatio);
     panorama->workHeight = workSide(height, panorama->shrinkRatio);
     if (width > kLargestSide || height > kLargestSide || !isUsable(panorama) || panorama->workWidth == 0 ||

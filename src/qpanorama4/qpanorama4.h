@@ -10,6 +10,7 @@
 #include "image_proc/image_proc.h"
 #include "kavori/zelvan3.h"
 #include "motion/motion_matrix.h"
+#include "qpanorama4/canvas_geometry.h"
 #include "qpanorama4/rotation_estimator.h"
 #include "qpanorama4/stitcher.h"
 
@@ -113,10 +114,6 @@ Status QPanorama4_rendPreviewImage(QPanorama4* panorama) KAV_SYMBOL(QPanorama4_r
 Status QPanorama4_getPreviewImage(QPanorama4* panorama, Image* dst)
     KAV_SYMBOL(QPanorama4_getPreviewImage);                                        // kUnsupported
 Status QPanorama4_getImage(QPanorama4* panorama) KAV_SYMBOL(QPanorama4_getImage);  // does nothing
-
-constexpr bool isTurned(int32_t outputRotation) {
-    return outputRotation == 90 || outputRotation == 270;
-}
 
 // The canvas axis of a sweep over the frame; the other way round it is the same.
 constexpr int32_t canvasAxis(int32_t sweepAxis, int32_t outputRotation) {

@@ -48,15 +48,6 @@ Mvec8Real rotationBy(const Angles& angles) {
     return z * (x * y);
 }
 
-// The angle between the directions that two rotated cameras look in, in degrees.
-double axisAngle(const Mvec8Real& first, const Mvec8Real& second) {
-    const double *a = first.m, *b = second.m;
-    const double product = a[2] * b[2] + a[5] * b[5] + a[8] * b[8];
-    const double lengths =
-        RawDouble_sqrt((a[2] * a[2] + a[5] * a[5] + a[8] * a[8]) * (b[2] * b[2] + b[5] * b[5] + b[8] * b[8]));
-    return RawDouble_acos(std::clamp(product / lengths, -1.0, 1.0)) * 180.0 / kPi;
-}
-
 // Lets the gyro start from what the sensors measured, and trust fewer points the further the view has moved.
 void predictMotion(QPanorama4Engine* engine) {
     constexpr double kLowestScale = 0.7;
@@ -88,7 +79,7 @@ Source chooseSource(QPanorama4Engine* engine, const Mvec8Real& fromPixels) {
     constexpr double kLargestDifference = 4.0;  // degrees
     if (engine->failureCode != 0) ++engine->gyroFailures;
     if (!engine->sensor) return engine->failureCode != 0 ? Source::kDecay : Source::kPixels;
-    if (axisAngle(fromPixels, *engine->sensor) > kLargestDifference) {
+    if (angleBetween(fromPixels, *engine->sensor) > kLargestDifference) {
         ++engine->sensorOverrides;
         return Source::kSensor;
     }

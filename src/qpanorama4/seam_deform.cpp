@@ -57,10 +57,8 @@ class ToNextFrame {
           width_(next->frame.width),
           height_(next->frame.height),
           quarterWidth_(slot->frame.width / 4),
-          quarterHeight_(slot->frame.height / 4) {
-        Mvec8Real_inv(&turn_, &slot->rotation);
-        turn_ = next->rotation * turn_;
-    }
+          quarterHeight_(slot->frame.height / 4),
+          turn_(next->rotation * inverse(slot->rotation)) {}
 
     CanvasPoint operator()(double x, double y) const {
         const double quarterX = quarterWidth_ * 0.5 - 0.5, quarterY = quarterHeight_ * 0.5 - 0.5;
@@ -82,7 +80,7 @@ class ToNextFrame {
   private:
     QPanorama4DistortionCorrection* lens_;
     double focal_, width_, height_, quarterWidth_, quarterHeight_;
-    Mvec8Real turn_ = {};
+    Mvec8Real turn_;
 };
 
 // Shows the next frame where the band of this one lies; `top` is the band's first row in quarter pixels.

@@ -13,35 +13,6 @@ namespace KAV_ENGINE {
 
 namespace {
 
-Mvec8Real aboutX(double angle) {
-    Mvec8Real rotation;
-    QPanorama4Util_setMvecRotaionX(&rotation, angle);
-    return rotation;
-}
-
-Mvec8Real aboutY(double angle) {
-    Mvec8Real rotation;
-    QPanorama4Util_setMvecRotaionY(&rotation, angle);
-    return rotation;
-}
-
-Mvec8Real aboutZ(double angle) {
-    Mvec8Real rotation;
-    QPanorama4Util_setMvecRotaionZ(&rotation, angle);
-    return rotation;
-}
-
-Mvec8Real inverse(const Mvec8Real& rotation) {
-    Mvec8Real result = {};
-    Mvec8Real_inv(&result, &rotation);
-    return result;
-}
-
-// The angle whose sine this is.
-double angleOf(double sine) {
-    return RawDouble_atan2(sine, RawDouble_sqrt(std::max(1.0 - sine * sine, 0.0)));
-}
-
 // The viewing direction straight ahead, before the rotation.
 Ray aheadOf(const Mvec8Real& rotation) {
     Ray ray;
@@ -96,11 +67,11 @@ Status QPanorama4_setGyroscopeData(QPanorama4* panorama, const kavori_Zelvan3_Gy
 Status QPanorama4_setRotationVector(QPanorama4* panorama, const double* vector) {
     const double x = vector[0], y = vector[1], z = vector[2];
     const double w = RawDouble_sqrt(std::max(1.0 - x * x - y * y - z * z, 0.0));
-    const Mvec8Real device = {
-        {1.0 - 2.0 * y * y - 2.0 * z * z, 2.0 * x * y - 2.0 * z * w, 2.0 * x * z + 2.0 * y * w,
-         2.0 * x * y + 2.0 * z * w, 1.0 - 2.0 * x * x - 2.0 * z * z, 2.0 * y * z - 2.0 * x * w,
-         2.0 * x * z - 2.0 * y * w, 2.0 * y * z + 2.0 * x * w, 1.0 - 2.0 * x * x - 2.0 * y * y},
-        {}};
+    const Rot3DQ quaternion = {x, y, z, w};
+    Rot3DR rotation;
+    Rot3D_convQ2R(&rotation, &quaternion);
+    Mvec8Real device = {};
+    std::copy_n(rotation.r, 9, device.m);
     constexpr Mvec8Real kSwapYZ = {{1, 0, 0, 0, 0, 1, 0, 1, 0}, {}};
     constexpr Mvec8Real kSwapXY = {{0, 1, 0, 1, 0, 0, 0, 0, 1}, {}};
     const Mvec8Real camera = kSwapYZ * device * kSwapXY;
@@ -130,7 +101,7 @@ Status QPanorama4_setInitialRotationByGravity(QPanorama4* panorama, double, doub
 Status QPanorama4_ScaleRotationMvec_vertical(QPanorama4*, Mvec8Real* out, const Mvec8Real* in, double sx,
                                              double sy, double sz) {
     const Ray ahead = aheadOf(*in);
-    const double a = angleOf(ahead.x), b = RawDouble_atan2(ahead.y, ahead.z);
+    const double a = angleOfSine(ahead.x), b = RawDouble_atan2(ahead.y, ahead.z);
     const Mvec8Real straight = aboutY(-(a * sy)) * aboutX(b * sx);
     *out = scaleRoll(*in, straight, sz);
     return kOk;
@@ -139,7 +110,7 @@ Status QPanorama4_ScaleRotationMvec_vertical(QPanorama4*, Mvec8Real* out, const 
 Status QPanorama4_ScaleRotationMvec_horizontal(QPanorama4*, Mvec8Real* out, const Mvec8Real* in, double,
                                                double, double sz) {
     const Ray ahead = aheadOf(*in);
-    const Mvec8Real straight = aboutX(angleOf(ahead.y)) * aboutY(-RawDouble_atan2(ahead.x, ahead.z));
+    const Mvec8Real straight = aboutX(angleOfSine(ahead.y)) * aboutY(-RawDouble_atan2(ahead.x, ahead.z));
     *out = scaleRoll(*in, straight, sz);
     return kOk;
 }

@@ -3,9 +3,9 @@
 #include <algorithm>
 #include <cstdlib>
 
-#include "concurrent/pel_kernel.h"
 #include "core/step_timer.h"
 #include "image_proc/box_mean.h"
+#include "qpanorama4/seam.h"
 #include "qpanorama4/stitch_deform_map.h"
 #include "qpanorama4/stitch_seam.h"
 #include "qpanorama4/stitcher.h"
@@ -13,34 +13,6 @@
 namespace KAV_ENGINE {
 
 namespace {
-
-// A 4:2:0 image seen in blocks of two by two pixels: four luma bytes and a pair of chroma.
-struct BlockRows {
-    uint8_t *top, *bottom, *chroma;
-
-    BlockRows(const Image* image, int32_t y)
-        : top(rowOf(image, y)), bottom(rowOf(image, y + 1)), chroma(rowOf(image, y / 2, 1)) {}
-    bool isCovered(int32_t x) const {
-        return top[x] != 0 && top[x + 1] != 0 && bottom[x] != 0 && bottom[x + 1] != 0;
-    }
-};
-
-// What the frame's colours lack in a row pair, where both views show something.
-void measureOffsets(const BlockRows& offsets, const BlockRows& panorama, const BlockRows& frame,
-                    int32_t width) {
-    constexpr int32_t kLimit = 48;
-    const auto offset = [=](int32_t a, int32_t b) {
-        return static_cast<uint8_t>(128 + std::clamp(a - b, -kLimit, kLimit));
-    };
-    for (int32_t x = 0; x < width; x += 2) {
-        const bool isShared = panorama.isCovered(x) && frame.isCovered(x);
-        for (int32_t i = x; i < x + 2; ++i) {
-            offsets.top[i] = isShared ? offset(panorama.top[i], frame.top[i]) : 128;
-            offsets.bottom[i] = isShared ? offset(panorama.bottom[i], frame.bottom[i]) : 128;
-            offsets.chroma[i] = isShared ? offset(panorama.chroma[i], frame.chroma[i]) : 128;
-        }
-    }
-}
 
 // The views differ by up to 4 levels through their sampling alone. Each frame is compared with corrected
 // ones, so that this would add up from frame to frame. Offsets of 12 and more count in full.
@@ -57,12 +29,8 @@ Status measureColorMap(QPanorama4Image* image, const Image* panorama, const Imag
     const int32_t width = panorama->width, height = panorama->height;
     Status status = Image_init(map, width, height, nullptr, panorama->format);
     if (status != kOk) return status;
-    forItems(image->pel, height / 2, [&](int32_t pair) {
-        const int32_t y = 2 * pair;
-        measureOffsets(BlockRows(map, y), BlockRows(panorama, y), BlockRows(frame, y), width);
-        return kOk;
-    });
-    status = ImageProc_pgaussBlur(image->proc, map, map, kSigma);
+    status = measureColourOffsets(image->pel, map, panorama, frame);
+    status |= ImageProc_pgaussBlur(image->proc, map, map, kSigma);
     for (int32_t plane = 0; plane < 2; ++plane) {
         for (int32_t y = 0; y < height >> plane; ++y) {
             uint8_t* row = rowOf(map, y, plane);
@@ -84,11 +52,11 @@ int32_t nearnessOf(uint8_t side) {
 
 void attenuateColors(const Image* colors, const Image* sides) {
     for (int32_t y = 0; y < colors->height; y += 2) {
-        const BlockRows rows(colors, y);
+        uint8_t* const rows[] = {rowOf(colors, y), rowOf(colors, y + 1), rowOf(colors, y / 2, 1)};
         const uint8_t* side = rowOf(sides, y);
         for (int32_t x = 0; x < colors->width; ++x) {
             const int32_t strength = std::min(3 * nearnessOf(side[x & ~1]), 128);
-            for (uint8_t* row : {rows.top, rows.bottom, rows.chroma}) row[x] = attenuated(row[x], strength);
+            for (uint8_t* row : rows) row[x] = attenuated(row[x], strength);
         }
     }
 }

@@ -7,6 +7,7 @@
 #include "containers/priority_queue.h"
 #include "core/heap.h"
 #include "core/step_timer.h"
+#include "qpanorama4/seam.h"
 #include "qpanorama4/stitch_deform_map.h"
 #include "qpanorama4/stitcher.h"
 
@@ -95,51 +96,25 @@ void transpose(Image* dst, const Image* src) {
     }
 }
 
-// A cell of the path table holds 8 times the lowest cost of a path to it, plus the place in this table of the
-// step that led there from the row above.
-constexpr int32_t kSteps[] = {0, -1, 1, -2, 2};
-constexpr int32_t kStepBits = 7;
-constexpr int32_t kWall = 1 << 20;
-
 // Leads paths towards the middle.
-struct CentrePenalty {
-    int32_t atEdge, step;  // Q15
+class PathRule {
+  public:
+    static constexpr int32_t kCrossing = 8, kSideStep = 128;
 
-    CentrePenalty(const QPanorama4Image* image, int32_t width)
-        : atEdge(image->buildDeformMap ? 1671168 : 2506752), step(2 * atEdge / width) {}
-    int32_t at(int32_t x) const { return std::abs(atEdge - step * x) >> 15; }
-};
+    PathRule(const QPanorama4Image* image, int32_t width)
+        : atEdge_(image->buildDeformMap ? 1671168 : 2506752), step_(2 * atEdge_ / width) {}
 
-struct Columns {
-    int32_t begin, end;
-};
-
-// Fills a row of the path table between two walls, and returns its lowest cost. `cost` and `costBelow` are
-// readable for 8 columns on both sides.
-int32_t extendPaths(int32_t* __restrict cells, const int32_t* __restrict above,
-                    const uint8_t* __restrict cost, const uint8_t* __restrict costBelow, Columns columns,
-                    int32_t lowestAbove, CentrePenalty penalty) {
-    constexpr int32_t kSideStep = 128;
-    int32_t lowest = INT32_MAX;
-    for (int32_t x = columns.begin; x < columns.end; ++x) {
-        const auto crossed = [&](int32_t i) { return 8 * (cost[i] + costBelow[i]) + kSideStep; };
-        const auto pathTo = [&](int32_t i) { return above[i] & ~kStepBits; };
-        const int32_t here = 8 * cost[x] + cost[x - 2] + cost[x + 2] + cost[x - 4] + cost[x + 4] +
-                             cost[x - 8] + cost[x + 8] + penalty.at(x);
-        const int32_t left = here + crossed(x - 1), right = here + crossed(x + 1);
-        int32_t best = pathTo(x) + 8 * here - lowestAbove;
-        best = std::min(best, pathTo(x - 1) + 8 * left + 1);
-        best = std::min(best, pathTo(x + 1) + 8 * right + 2);
-        best = std::min(best, pathTo(x - 2) + 8 * (left + crossed(x - 2)) + 3);
-        best = std::min(best, pathTo(x + 2) + 8 * (right + crossed(x + 2)) + 4);
-        cells[x] = best;
-        lowest = std::min(lowest, best);
+    int32_t at(const uint8_t* cost, int32_t x) const {
+        return 8 * cost[x] + cost[x - 2] + cost[x + 2] + cost[x - 4] + cost[x + 4] + cost[x - 8] +
+               cost[x + 8] + (std::abs(atEdge_ - step_ * x) >> 15);
     }
-    return lowest & ~kStepBits;
-}
+
+  private:
+    int32_t atEdge_, step_;  // Q15
+};
 
 // Finds the column of the seam in each row; it begins and ends in the middle.
-Status searchSeam(QPanorama4Image* image, int32_t* seam, Columns columns) {
+Status searchSeam(QPanorama4Image* image, int32_t* seam, SeamColumns columns) {
     StepTimer timer("qpanorama4/kav_zlv3_qpanorama4_image", "get_seam_horizontal");
     const Image* cost = &image->seamImages[kSearchCost];
     Image* table = &image->seamImages[kPathTable];
@@ -148,25 +123,21 @@ Status searchSeam(QPanorama4Image* image, int32_t* seam, Columns columns) {
     if (status != kOk) return status;
     const auto cellsOf = [&](int32_t y) { return reinterpret_cast<int32_t*>(rowOf(table, y)); };
 
-    std::fill_n(cellsOf(0), width, kWall);
+    std::fill_n(cellsOf(0), width, kSeamWall);
     cellsOf(0)[middle] = 0;
-    const CentrePenalty penalty(image, width);
+    const PathRule rule(image, width);
     int32_t lowest = 0;
     for (int32_t y = 1; y < height - 1; ++y) {
         const int32_t costRow = std::clamp(y, 8, height - 9);
         int32_t* cells = cellsOf(y);
-        std::fill_n(cells + columns.begin - 2, 2, kWall);
-        std::fill_n(cells + columns.end, 2, kWall);
+        std::fill_n(cells + columns.begin - 2, 2, kSeamWall);
+        std::fill_n(cells + columns.end, 2, kSeamWall);
         lowest = extendPaths(cells, cellsOf(y - 1), rowOf(cost, costRow), rowOf(cost, costRow + 1), columns,
-                             lowest, penalty);
+                             lowest, rule);
     }
     timer.print(2756);
 
-    seam[height - 1] = seam[height - 2] = middle;
-    for (int32_t y = height - 3; y > 0; --y) {
-        seam[y] = seam[y + 1] + kSteps[cellsOf(y + 1)[seam[y + 1]] & kStepBits];
-    }
-    seam[0] = seam[1];
+    traceSeam(seam, height, middle, cellsOf);
     timer.print(2802);
     return kOk;
 }
@@ -318,8 +289,8 @@ Status cutSeam(QPanorama4Image* image, Image* map) {
         std::fill_n(seam.get(), cost->height, cost->width / 2);
     } else {
         const int32_t* band = image->seamBand;
-        const Columns columns = isLevelSeam(image->sense) ? Columns{band[kTop], band[kBottom]}
-                                                          : Columns{band[kLeft], band[kRight]};
+        const SeamColumns columns = isLevelSeam(image->sense) ? SeamColumns{band[kTop], band[kBottom]}
+                                                              : SeamColumns{band[kLeft], band[kRight]};
         const Status status = searchSeam(image, seam.get(), columns);
         if (status != kOk) return status;
     }

@@ -5,7 +5,6 @@
 #include "core/numbers.h"
 #include "core/step_timer.h"
 #include "math/raw_double.h"
-#include "motion/rotation.h"
 #include "qpanorama4/canvas_geometry.h"
 #include "qpanorama4/clipping_rect.h"
 
@@ -32,11 +31,7 @@ constexpr FaceTurns kFaceTurns[] = {{-1, -2, -2}, {-1, 0, 0}, {-1, 1, -1},
 constexpr int32_t kCubeFaces = 6;
 
 Mvec8Real rotationOf(const FaceTurns& turns) {
-    Mvec8Real y, x, z;
-    QPanorama4Util_setMvecRotaionY(&y, turns.y * kPi * 0.5);
-    QPanorama4Util_setMvecRotaionX(&x, turns.x * kPi * 0.5);
-    QPanorama4Util_setMvecRotaionZ(&z, turns.z * kPi * 0.5);
-    return y * x * z;
+    return aboutY(turns.y * kPi * 0.5) * aboutX(turns.x * kPi * 0.5) * aboutZ(turns.z * kPi * 0.5);
 }
 
 Status initFaces(QPanorama4Image* image) {
@@ -80,7 +75,7 @@ Status QPanorama4Image_init(QPanorama4Image* image, int32_t width, int32_t heigh
     image->width = width;
     image->height = height;
     image->aovDiagonal = aovDiagonal;
-    image->focal = 0.5 * RawDouble_hypot(width, height) / RawDouble_tan(aovDiagonal * kPi * 0.5 / 180.0);
+    image->focal = focalLength(width, height, aovDiagonal);
     image->aovHorizontal = angleOfView(width, image->focal);
     image->aovVertical = angleOfView(height, image->focal);
 

@@ -148,6 +148,7 @@ TEST(Executor, RunsAtOnceWithoutARecord) {
     EXPECT_EQ(-1, ParallelExecutor_getNumberOfTasks(nullptr));
     EXPECT_EQ(8 * 24 + 2 * 96 + 1024 * 256, ParallelExecutor_getBufferSize(8, 8, 248, 1024));
     EXPECT_EQ(-1, ParallelExecutor_getBufferSize(0, 8, 248, 1024));
+    EXPECT_EQ(-1, ParallelExecutor_getBufferSize(8, 1 << 29, 248, 1024)) << "beyond 31 bits";
 }
 
 template <class Workers>

@@ -1,9 +1,11 @@
 #include "denoise/denoiser.h"
 
-#include "concurrent/parallel_executor.h"
+#include <optional>
+
 #include "denoise/block_wavefront.h"
 #include "denoise/noise_kernels.h"
 #include "support/test_env.h"
+#include "support/test_executor.h"
 #include "support/test_image.h"
 
 namespace KAV_ENGINE {
@@ -12,17 +14,15 @@ namespace {
 class DenoiserTest : public testing::Test {
   protected:
     DenoiserTest() { init(64); }
-    ~DenoiserTest() override { destruct_ParallelExecutor(&executor_); }
 
     void init(int32_t queueCapacity) {
-        construct_ParallelExecutor(&executor_, env_);
-        EXPECT_EQ(kOk, ParallelExecutor_init(&executor_, 3, queueCapacity));
+        executor_.emplace(env_, queueCapacity);
         construct_Denoiser(&denoiser_, env_.heap());
-        Denoiser_setParallelExecutor(&denoiser_, &executor_);
+        Denoiser_setParallelExecutor(&denoiser_, *executor_);
     }
 
     TestEnv env_;
-    ParallelExecutor executor_;
+    std::optional<TestExecutor> executor_;
     Denoiser denoiser_;
 };
 
@@ -50,7 +50,6 @@ TEST_F(DenoiserTest, BlocksGiveTheResultOfRasterOrder) {
         {{9, 0, 20, 260}, 32, 4},  {{4, 4, 10, 9}, 32, 8},    {{0, 0, 100, 100}, 32, 1},
     };
     for (const int32_t queueCapacity : {64, 1}) {  // 1: forks are refused
-        destruct_ParallelExecutor(&executor_);
         init(queueCapacity);
         for (const auto& c : cases) {
             SCOPED_TRACE(testing::Message() << c.rect[2] << "x" << c.rect[3] << ", queue " << queueCapacity);
@@ -66,7 +65,7 @@ TEST_F(DenoiserTest, BlocksGiveTheResultOfRasterOrder) {
                 }
             }
             NRBlockFilter chain;
-            construct_NRBlockFilter(&chain, env_.heap(), &executor_);
+            construct_NRBlockFilter(&chain, env_.heap(), *executor_);
             EXPECT_EQ(kInvalidState, NRBlockFilter_run(&chain));
             ASSERT_EQ(kOk, NRBlockFilter_init(&chain, nullptr, c.rect));
             EXPECT_EQ(kOk, NRBlockFilter_run(&chain)) << "without filters";
@@ -85,7 +84,7 @@ TEST_F(DenoiserTest, BlocksGiveTheResultOfRasterOrder) {
 
 TEST_F(DenoiserTest, WholeBlocksOnly) {
     NRBlockFilter chain;
-    construct_NRBlockFilter(&chain, env_.heap(), &executor_);
+    construct_NRBlockFilter(&chain, env_.heap(), *executor_);
     const int32_t rect[4] = {4, 8, 104, 50};
     int32_t covered[4];
     ASSERT_EQ(kOk, NRBlockFilter_init(&chain, covered, rect));
@@ -225,7 +224,7 @@ TEST_F(DenoiserTest, Refusals) {
     construct_Denoiser(&denoiser_, env_.heap());
     EXPECT_EQ(kUnsupported, Denoiser_reduceNoise(&denoiser_, other, image)) << "not in place";
     EXPECT_EQ(kFatal, Denoiser_reduceNoise(&denoiser_, image, image)) << "no workers";
-    Denoiser_setParallelExecutor(&denoiser_, &executor_);
+    Denoiser_setParallelExecutor(&denoiser_, *executor_);
     HeapBlock<uint8_t> rest(env_.heap(), Heap2_getFreeSize(env_.heap()));
     EXPECT_EQ(kOutOfMemory, Denoiser_reduceNoise(&denoiser_, image, image));
     EXPECT_EQ(before, image.bytes());

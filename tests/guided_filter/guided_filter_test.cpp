@@ -2,9 +2,9 @@
 
 #include <cmath>
 
-#include "concurrent/pel.h"
 #include "support/test_env.h"
 #include "support/test_image.h"
+#include "support/test_pel.h"
 
 namespace KAV_ENGINE {
 namespace {
@@ -126,25 +126,15 @@ TestImage& drawScene(TestImage& picture) {
 
 class GuidedFilterTest : public testing::Test {
   protected:
-    GuidedFilterTest() {
-        construct_GuidedFilter(&filter_, env_);
-        pel_ = static_cast<Pel*>(Heap2_malloc(env_.heap(), sizeof(Pel)));
-        construct_Pel(pel_, env_);
-        pel_->params.numWorkers = 3;
-        EXPECT_EQ(kOk, Pel_init(pel_));
-    }
-    ~GuidedFilterTest() override {
-        EXPECT_EQ(kOk, destruct_GuidedFilter(&filter_));
-        destruct_Pel(pel_);
-        Heap2_free(env_.heap(), pel_);
-    }
+    GuidedFilterTest() { construct_GuidedFilter(&filter_, env_); }
+    ~GuidedFilterTest() override { EXPECT_EQ(kOk, destruct_GuidedFilter(&filter_)); }
     void init(int32_t width, int32_t height, uint8_t shrink) {
         const GuidedFilterParam param = {0, shrink};
         ASSERT_EQ(kOk, GuidedFilter_init(&filter_, width, height, &param));
     }
 
     TestEnv env_;
-    Pel* pel_;
+    TestPel pel_{env_, 3};
     GuidedFilter filter_;
 };
 
@@ -290,7 +280,7 @@ TEST_F(GuidedFilterTest, Refusals) {
     EXPECT_EQ(kInvalidArgument, GuidedFilter_execute(&filter_, nullptr, image, 50, 9));
     EXPECT_EQ(before, image.plane());
 
-    EXPECT_LE(env_.used(), GuidedFilter_getBufferSize(24, 16, kUint8, &param) + sizeof(Pel) + 20 * 64 + 4096);
+    EXPECT_LE(env_.used(), GuidedFilter_getBufferSize(24, 16, kUint8, &param) + 20 * 64 + 4096);
     TestEnv tiny(4096);
     GuidedFilter starved;
     construct_GuidedFilter(&starved, tiny);

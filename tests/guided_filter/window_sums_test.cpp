@@ -1,8 +1,8 @@
 #include "guided_filter/window_sums.h"
 
-#include "concurrent/pel.h"
 #include "support/test_env.h"
 #include "support/test_image.h"
+#include "support/test_pel.h"
 
 namespace KAV_ENGINE {
 namespace {
@@ -36,18 +36,8 @@ uint32_t slowSum(Image* src, int32_t x, int32_t y, int32_t dx, int32_t dy, int32
 
 class WindowSums : public testing::Test {
   protected:
-    WindowSums() {
-        pel_ = static_cast<Pel*>(Heap2_malloc(env_.heap(), sizeof(Pel)));
-        construct_Pel(pel_, env_);
-        pel_->params.numWorkers = 3;
-        EXPECT_EQ(kOk, Pel_init(pel_));
-    }
-    ~WindowSums() override {
-        destruct_Pel(pel_);
-        Heap2_free(env_.heap(), pel_);
-    }
     TestEnv env_;
-    Pel* pel_;
+    TestPel pel_{env_, 3};
 };
 
 TEST_F(WindowSums, RepeatTheEndsOfTheirLine) {
@@ -63,7 +53,7 @@ TEST_F(WindowSums, RepeatTheEndsOfTheirLine) {
         TestImage src(c.src, c.width, c.height);
         src.noise(7);
         for (int32_t line = 0; line < 4; ++line) {
-            for (Pel* pel : {static_cast<Pel*>(nullptr), pel_}) {
+            for (Pel* pel : {static_cast<Pel*>(nullptr), pel_.get()}) {
                 SCOPED_TRACE(testing::Message() << c.width << "x" << c.height << " line " << line);
                 TestImage dst(c.dst, c.width, c.height);
                 const Status status = sumLines(static_cast<Line>(line), dst, src, c.radius, pel);

@@ -2,10 +2,11 @@
 
 #include <cstdlib>
 
-#include "concurrent/parallel_executor.h"
 #include "image_stab4/sample_pattern.h"
 #include "support/test_env.h"
+#include "support/test_executor.h"
 #include "support/test_image.h"
+#include "support/test_pel.h"
 
 namespace KAV_ENGINE {
 namespace {
@@ -75,13 +76,8 @@ TEST_F(Denoiser2Test, TakesNoiseAndKeepsEdges) {
 }
 
 TEST_F(Denoiser2Test, GivesTheSameBytesEverywhere) {
-    Pel pel;
-    construct_Pel(&pel, env_);
-    pel.params.numWorkers = 3;
-    ASSERT_EQ(Pel_init(&pel), kOk);
-    ParallelExecutor executor;
-    construct_ParallelExecutor(&executor, env_);
-    ASSERT_EQ(ParallelExecutor_init(&executor, 3, 64), kOk);
+    const TestPel pel(env_, 3);
+    TestExecutor executor(env_);
 
     ImageStab4Denoiser2Param param = smoothing(2);
     param.preFilter = 300;  // counts as 255
@@ -103,13 +99,11 @@ TEST_F(Denoiser2Test, GivesTheSameBytesEverywhere) {
         EXPECT_EQ(denoise(apart, src, param), kOk);
         EXPECT_TRUE(src == before);
         EXPECT_EQ(apart.hash(), c.hash) << c.width;
-        ImageStab4Denoiser2_setPel(&denoiser_, &pel);
-        denoiser_.executor = &executor;
+        ImageStab4Denoiser2_setPel(&denoiser_, pel);
+        denoiser_.executor = executor;
         EXPECT_EQ(denoise(inPlace, inPlace, param), kOk);
         EXPECT_TRUE(inPlace == apart) << c.width;
     }
-    destruct_ParallelExecutor(&executor);
-    destruct_Pel(&pel);
 }
 
 TEST_F(Denoiser2Test, ScalesChromaAround128) {

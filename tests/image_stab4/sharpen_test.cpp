@@ -2,9 +2,10 @@
 
 #include <functional>
 
-#include "concurrent/parallel_executor.h"
 #include "support/test_env.h"
+#include "support/test_executor.h"
 #include "support/test_image.h"
+#include "support/test_pel.h"
 
 namespace KAV_ENGINE {
 namespace {
@@ -74,20 +75,15 @@ TEST(AdaptiveSharpening, RaisesEdges) {
 
 TEST(AdaptiveSharpening, GivesTheSameBytesEverywhere) {
     TestEnv env;
-    Pel pel;
-    construct_Pel(&pel, env);
-    pel.params.numWorkers = 3;
-    ASSERT_EQ(Pel_init(&pel), kOk);
-    ParallelExecutor executor;
-    construct_ParallelExecutor(&executor, env);
-    ASSERT_EQ(ParallelExecutor_init(&executor, 3, 64), kOk);
+    const TestPel pel(env, 3);
+    TestExecutor executor(env);
     TestImage src(kUint8, 45, 100), map(kUint8, 45, 100), narrow(kUint8, 6, 9);
     src.noise();
     map.noise(2);
     for (const Operation& operation : kOperations) {
         TestImage apart(kUint8, 45, 100), inPlace = src;
         EXPECT_EQ(operation.run(nullptr, nullptr, env.heap(), apart, src, map, 300, 2), kOk);
-        EXPECT_EQ(operation.run(&executor, &pel, env.heap(), inPlace, inPlace, map, 300, 2), kOk);
+        EXPECT_EQ(operation.run(executor, pel, env.heap(), inPlace, inPlace, map, 300, 2), kOk);
         EXPECT_TRUE(inPlace == apart) << operation.name;
         EXPECT_EQ(apart.hash(), operation.hash) << operation.name;
 
@@ -96,8 +92,6 @@ TEST(AdaptiveSharpening, GivesTheSameBytesEverywhere) {
         TestEnv full(256);
         EXPECT_EQ(operation.run(nullptr, nullptr, full.heap(), apart, src, map, 1, 0), kOutOfMemory);
     }
-    destruct_ParallelExecutor(&executor);
-    destruct_Pel(&pel);
 }
 
 TEST(BlurMeasure, SumsTheDetailBetweenTwoScales) {

@@ -157,6 +157,27 @@ TEST(JpegRovelEncode, GivesTheSameBytesEverywhere) {
     EXPECT_EQ(jpeg, file);
 }
 
+// The work buffer need not hold the whole file on its way to the output.
+TEST(JpegRovelEncode, MakesDoWithLittleMemory) {
+    Picture picture = noise(1000, 800);
+    const kavori_ImageData input = picture.data();
+    const kavori_JpegRovel_EncodeParam param = {8, 8, 3, 256};
+    const Bytes expected = encode(picture, param);
+    Codec small(KAVORI_JPEG_ENCODE, 16, 16);
+    const int32_t size = kavori_JpegRovel_getBufferSize("RGB888", 16, 16, 0, 0, KAVORI_JPEG_ENCODE);
+    ASSERT_GT(expected.size(), static_cast<size_t>(size));
+    Bytes jpeg(expected.size() + 1);
+    kavori_JpegRovel_setEncodeParam(small, &param);
+    kavori_JpegRovel_setFunction(small, KAVORI_JPEG_ENCODE);
+    kavori_JpegRovel_setInputImage(small, &input);
+    kavori_JpegRovel_setOutputData(small, jpeg.data(), static_cast<int32_t>(jpeg.size()));
+    EXPECT_EQ(0, kavori_JpegRovel_start(small));
+    EXPECT_EQ(0, kavori_JpegRovel_process(small));
+    EXPECT_EQ(0, kavori_JpegRovel_stop(small));
+    jpeg.pop_back();
+    EXPECT_TRUE(expected == jpeg);
+}
+
 // A disk with room for `room` bytes.
 struct SmallDisk {
     int32_t room;

@@ -16,7 +16,7 @@ struct SweepCase {
     int32_t sensorMode = KAVORI_SENSOR_UNUSED;
     Sensors sensors = Sensors::none;
     const char* inputFormat = "YUV420_SEMIPLANAR";
-    int32_t rotation = 0;  // of the output; the camera is tilted the other way
+    int32_t rotation = 0;     // of the output; the camera is tilted the other way
     double distortion = 0.0;  // motion is measured on the full frames then
     int32_t frames = 10;
     int32_t workers = 0;  // 0: as many as the instance takes

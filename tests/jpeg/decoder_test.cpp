@@ -314,9 +314,8 @@ TEST(JpegDecoder, SurvivesDamage) {
 }
 
 TEST(JpegDecoder, KeepsTheWholePictureBeforeACut) {
-    Bytes file = testData("444");
-    file.resize(file.size() - 2);  // only the end marker is missing
-    Decoding decoding(file);
+    const Bytes file = testData("444");
+    Decoding decoding({file.begin(), file.end() - 2});  // only the end marker is missing
     ScopedImage image(decoding.env);
     ASSERT_EQ(decoding.decode(image, kRgb888), kOk);
     EXPECT_LE(compare(image, testSample).largest, 12);

@@ -5,7 +5,7 @@
 #include <string>
 #include <vector>
 
-#include "jpeg/forward_dct.h"
+#include "jpeg/dct_tables.h"
 #include "support/test_env.h"
 
 namespace KAV_ENGINE {
@@ -22,7 +22,6 @@ class HuffmanEncoder : public testing::Test {
         }
         JpegHuffmanEnc_startLuminanceDC(&dc);
         JpegHuffmanEnc_startLuminanceAC(&ac);
-        makeTransposedZigzag(zigzag);
     }
     ~HuffmanEncoder() {
         stream.close(&stream);
@@ -47,7 +46,6 @@ class HuffmanEncoder : public testing::Test {
     OStreamBlocks stream;
     JpegBitOStream writer;
     JpegHuffmanEnc dc, ac;
-    uint8_t zigzag[64];
 };
 
 // The expected codes are those of the standard's example tables.
@@ -101,8 +99,8 @@ TEST_F(HuffmanEncoder, CodesRunsAndValues) {
     };
     for (const Case& c : cases) {
         int16_t block[64] = {}, predictor = 0;
-        for (const auto& [k, value] : c.coefficients) block[zigzag[k]] = value;
-        JpegEncFunc_huffmanEncBaseline(&writer, &predictor, &dc, &ac, block, zigzag);
+        for (const auto& [k, value] : c.coefficients) block[kZigzag[k]] = value;
+        JpegEncFunc_huffmanEncBaseline(&writer, &predictor, &dc, &ac, block, kZigzag);
         EXPECT_EQ(block[0], predictor);
         // Padded with ones to a byte, and a zero byte behind each byte of ones.
         std::string expected = c.bits + std::string((8 - c.bits.size() % 8) % 8, '1');

@@ -84,6 +84,8 @@ TEST_F(FeaturePoints, TakeTheLastOfEqualSamples) {
     EXPECT_EQ(list.points[0].y, 4);
     EXPECT_EQ(list.points[0].strength, 8);
     EXPECT_EQ(FeatPntList_addFeatPnt(&list, flat, feat, 2, 0, 16384), kInvalidState);
+    const int32_t beyond[] = {0, 0, 2 * feat->width + 2, 2};
+    EXPECT_EQ(FeatPntList_addFeatPnt(&list, beyond, feat, 2, 0, 16384), kInvalidArgument);
 
     // The cell's quadrants hold one sample each way: upper right and lower left.
     ASSERT_EQ(FeatPntList_div(&list, 0, feat, 2, 16384), kOk);

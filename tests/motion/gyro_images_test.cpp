@@ -2,10 +2,10 @@
 
 #include <gtest/gtest.h>
 
-#include "concurrent/parallel_executor.h"
 #include "core/numbers.h"
 #include "gyro_scene.h"
 #include "support/test_env.h"
+#include "support/test_executor.h"
 
 namespace KAV_ENGINE {
 namespace {
@@ -16,15 +16,8 @@ int32_t noise(int32_t x, int32_t y) {
 
 class GyroImages : public testing::Test {
   protected:
-    GyroImages() {
-        construct_ParallelExecutor(&executor, env);
-        executor.requestedWorkers = 2;
-        EXPECT_EQ(ParallelExecutor_init(&executor, 2, 64), kOk);
-    }
-    ~GyroImages() override { destruct_ParallelExecutor(&executor); }
-
     TestEnv env;
-    ParallelExecutor executor;
+    TestExecutor executor{env};
 };
 
 TEST_F(GyroImages, ShrinksARectangle) {
@@ -39,7 +32,7 @@ TEST_F(GyroImages, ShrinksARectangle) {
     for (const double ratio : {1.0, 1.5, 2.0, 3.0, 4.0, 5.0}) {
         const auto n = static_cast<int32_t>(ratio);
         const int32_t rect[4] = {kLeftEdge, kTopEdge, kLeftEdge + n * kWidth, kTopEdge + n * kHeight};
-        for (ParallelExecutor* workers : {&executor, static_cast<ParallelExecutor*>(nullptr)}) {
+        for (ParallelExecutor* workers : {executor.get(), static_cast<ParallelExecutor*>(nullptr)}) {
             if (ratio == 5.0 && !workers) continue;  // without workers, one pixel of each large block
             ScopedImage shrunk(env);
             ASSERT_EQ(shrunk.init(kUint8, kWidth, kHeight), kOk);
@@ -64,7 +57,7 @@ TEST_F(GyroImages, RepeatsTheEdgeBeyondTheSource) {
     for (const int32_t ratio : {32768, 49152, 65536}) {
         ScopedImage shrunk(env);
         ASSERT_EQ(shrunk.init(kUint8, 20, 40), kOk);
-        ASSERT_EQ(SoftGyroUtil_shrinkImage(shrunk, source, rect, ratio, &executor), kOk);
+        ASSERT_EQ(SoftGyroUtil_shrinkImage(shrunk, source, rect, ratio, executor), kOk);
         EXPECT_EQ(rowOf(shrunk, 39)[1], noise(ratio >> 15, 19));
     }
 }
@@ -109,7 +102,7 @@ TEST_F(GyroImages, NormalizesContrast) {
 TEST_F(GyroImages, HalvesWithMirroredWeights) {
     constexpr int32_t kEven[4][4] = {{0, 0, 1, 0}, {0, 2, 0, 1}, {1, 0, 2, 0}, {0, 1, 0, 0}};
     GreyImage source(83, 81, noise);
-    for (ParallelExecutor* workers : {&executor, static_cast<ParallelExecutor*>(nullptr)}) {
+    for (ParallelExecutor* workers : {executor.get(), static_cast<ParallelExecutor*>(nullptr)}) {
         ScopedImage half(env);
         ASSERT_EQ(SoftGyroUtil_shrink2ForMvecDetect(half, source, workers), kOk);
         ASSERT_EQ(half->width, 40);

@@ -42,7 +42,7 @@ TEST(GyroModels, ChangeBetweenFullAndWorkingPixels) {
 
 // A level-by-level model of a camera's turn is the turn of that level's camera.
 TEST(GyroModels, ScaleRotationsAndHomographies) {
-    const VirtualCamera from = {80, 60, kAov}, to = {320, 240, kAov};
+    const GyroCamera from = {80, 60, kAov}, to = {320, 240, kAov};
     const Turn turn = {3, -2, 4};
     const Mvec8Real small = from.motion(turn), large = to.motion(turn);
     Mvec8Real scaled;
@@ -59,7 +59,7 @@ TEST(GyroModels, ScaleRotationsAndHomographies) {
 }
 
 TEST(GyroModels, TurnByAShift) {
-    const VirtualCamera camera = {320, 240, kAov};
+    const GyroCamera camera = {320, 240, kAov};
     const double focal = cameraOf(320, 240, kAov).focal;
     const Mvec8Real start = camera.motion({1, 2, 3});
     Mvec8Real turned;

@@ -1,4 +1,4 @@
-// What the motion tests share: small images, and a camera that turns inside a textured sphere.
+// What the motion tests share: small images, and a camera whose turns the software gyro should find.
 #pragma once
 
 #include <cmath>
@@ -76,8 +76,8 @@ struct Turn {
     double yaw, pitch, roll;  // degrees
 };
 
-// A camera at the centre of a textured sphere.
-struct VirtualCamera {
+// A camera at the centre of a textured sphere, with the exact motion of its pixels.
+struct GyroCamera {
     int32_t width, height;
     double aov;
 

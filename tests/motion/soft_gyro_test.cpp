@@ -7,16 +7,16 @@
 #include <utility>
 #include <vector>
 
-#include "concurrent/parallel_executor.h"
 #include "gyro_scene.h"
 #include "motion/gyro_fit.h"
 #include "motion/gyro_models.h"
 #include "support/test_env.h"
+#include "support/test_executor.h"
 
 namespace KAV_ENGINE {
 namespace {
 
-constexpr VirtualCamera kCamera = {320, 240, 61.0};
+constexpr GyroCamera kCamera = {320, 240, 61.0};
 
 // A gyro with the settings of the panorama's rotation estimator.
 class GyroTest : public testing::Test {
@@ -101,18 +101,15 @@ TEST_F(GyroTest, FindsATurnInEveryMode) {
 
 TEST_F(GyroTest, GivesTheSameWithWorkers) {
     GreyImage frame = kCamera.picture({2, 1, -1});
-    ParallelExecutor executor;
-    construct_ParallelExecutor(&executor, env);
-    ASSERT_EQ(ParallelExecutor_init(&executor, 3, 64), kOk);
+    TestExecutor executor(env);
     Mvec8Real motions[2];
     for (Mvec8Real& motion : motions) {
         start();
         ASSERT_EQ(SoftGyro_addImage(&gyro, frame), kOk);
         ASSERT_EQ(SoftGyro_outputMvecReal(&gyro, &motion), kOk);
-        gyro.executor = &executor;
+        gyro.executor = executor;
     }
     EXPECT_EQ(memcmp(&motions[0], &motions[1], sizeof motions[0]), 0);
-    destruct_ParallelExecutor(&executor);
 }
 
 // A lens that pulls the corners of the picture 8 percent inwards.
@@ -198,13 +195,13 @@ TEST_F(GyroTest, TellsWhenAFrameDoesNotMatch) {
 
 TEST_F(GyroTest, TakesFramesOfOtherSizes) {
     start();
-    const VirtualCamera large = {640, 480, 61.0};
+    const GyroCamera large = {640, 480, 61.0};
     ASSERT_EQ(SoftGyro_addImage(&gyro, large.picture({})), kOk);
     Mvec8Real motion;
     ASSERT_EQ(SoftGyro_outputMvecReal(&gyro, &motion), kOk);
     EXPECT_LT(distanceOf(motion, kCamera.motion({}), kCamera.width, kCamera.height), 0.7);
     // Wider than the gyro's frames: the last row repeats.
-    EXPECT_EQ(SoftGyro_addImage(&gyro, VirtualCamera{320, 100, 61.0}.picture({})), kOk);
+    EXPECT_EQ(SoftGyro_addImage(&gyro, GyroCamera{320, 100, 61.0}.picture({})), kOk);
 }
 
 TEST_F(GyroTest, ChoosesItsSizesAnewForEachInit) {
@@ -216,7 +213,7 @@ TEST_F(GyroTest, ChoosesItsSizesAnewForEachInit) {
         ASSERT_EQ(SoftGyro_init(&gyro, c.w, c.h), kOk);
         EXPECT_EQ(gyro.ratio, c.ratio);
         EXPECT_EQ(gyro.levels, c.levels);
-        GreyImage frame = VirtualCamera{c.w, c.h, 61.0}.picture({});
+        GreyImage frame = GyroCamera{c.w, c.h, 61.0}.picture({});
         EXPECT_EQ(SoftGyro_setBaseImage(&gyro, frame), kOk);
         EXPECT_EQ(SoftGyro_addImage(&gyro, frame), kOk);
     }

@@ -3,12 +3,11 @@
 #include <gtest/gtest.h>
 
 #include <cmath>
-#include <memory>
 
-#include "concurrent/parallel_executor.h"
-#include "concurrent/pel.h"
 #include "core/bytes.h"
 #include "support/test_env.h"
+#include "support/test_executor.h"
+#include "support/test_pel.h"
 
 namespace KAV_ENGINE {
 namespace {
@@ -127,27 +126,19 @@ TEST(Align, GivesTheSameBitsOnEveryMachine) {
                 static_cast<uint8_t>(20 + wave(3 * x + y + 7, 180) + wave(x + 5 * y + 4, 250));
         }
     }
-    const auto pel = std::make_unique<Pel>();
-    construct_Pel(pel.get(), env);
-    pel->params.numWorkers = 3;
-    ASSERT_EQ(kOk, Pel_init(pel.get()));
-    ParallelExecutor executor;
-    construct_ParallelExecutor(&executor, env);
-    executor.requestedWorkers = 3;
-    ASSERT_EQ(kOk, ParallelExecutor_init(&executor, 8, 64));
+    const TestPel pel(env, 3);
+    TestExecutor executor(env);
     for (const bool alone : {true, false}) {
         Align align(env, 320, 200, 2);
         Flow flow(env, 6, 4);
         align->pel = alone ? nullptr : pel.get();
-        align->executor = alone ? nullptr : &executor;
+        align->executor = alone ? nullptr : executor.get();
         ASSERT_EQ(kOk, QPanorama4Align_init(align, 320, 200, nullptr, 2));
         ASSERT_EQ(kOk, QPanorama4Align_getFlow(align, flow, base, target, &kIdentity));
         uint32_t hash = 0;
         fasthash32(&hash, flow.at(0, 0), 2 * 6 * 4 * sizeof(float));
         EXPECT_EQ(1514509172u, hash) << (alone ? "alone" : "with workers");
     }
-    destruct_ParallelExecutor(&executor);
-    destruct_Pel(pel.get());
 }
 
 // Too small for a block on some levels, or on all.

@@ -1,7 +1,7 @@
 #include "qpanorama4/box_shrink.h"
 
-#include "concurrent/parallel_executor.h"
 #include "support/test_env.h"
+#include "support/test_executor.h"
 #include "support/test_image.h"
 
 namespace KAV_ENGINE {
@@ -41,22 +41,19 @@ TEST(BoxShrink, GivesTheMeanOfEveryBox) {
 
 TEST(BoxShrink, ExecutorsGiveTheSameImage) {
     TestEnv env(8 << 20);
-    ParallelExecutor executor;
-    construct_ParallelExecutor(&executor, env);
-    ASSERT_EQ(ParallelExecutor_init(&executor, 3, 64), kOk);
+    TestExecutor executor(env);
     for (int32_t factor : {2, 4}) {
         TestImage src(kYuv420Semiplanar, 40 * factor, 102 * factor), forked(kYuv420Semiplanar, 40, 102);
         src.noise();
         TestImage alone = forked;
         const bool half = factor == 2;
-        EXPECT_EQ((half ? QPanorama4ImageFunc_shrink2 : QPanorama4ImageFunc_shrink4)(&executor, forked, src),
+        EXPECT_EQ((half ? QPanorama4ImageFunc_shrink2 : QPanorama4ImageFunc_shrink4)(executor, forked, src),
                   kOk);
         EXPECT_EQ(
             (half ? QPanorama4ImageFunc_shrink2_PEL : QPanorama4ImageFunc_shrink4_PEL)(nullptr, alone, src),
             kOk);
         EXPECT_TRUE(forked == alone);
     }
-    destruct_ParallelExecutor(&executor);
 }
 
 TEST(BoxShrink, ReachesOtherSizesInSteps) {

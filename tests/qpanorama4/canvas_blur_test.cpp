@@ -1,7 +1,7 @@
 #include "qpanorama4/canvas_blur.h"
 
-#include "concurrent/parallel_executor.h"
 #include "support/test_env.h"
+#include "support/test_executor.h"
 #include "support/test_image.h"
 
 namespace KAV_ENGINE {
@@ -37,18 +37,15 @@ TEST(CanvasBlur, KeepsFlatImagesAndTinySigmas) {
 
 TEST(CanvasBlur, ExecutorsGiveTheSameImage) {
     TestEnv env(8 << 20);
-    ParallelExecutor executor;
-    construct_ParallelExecutor(&executor, env);
-    ASSERT_EQ(ParallelExecutor_init(&executor, 3, 64), kOk);
+    TestExecutor executor(env);
     TestImage src(kYuv420Semiplanar, 70, 90);
     TestImage alone = src.noise(), forked = src, rows = src;
     EXPECT_EQ(QPanorama4ImageFunc_blur(nullptr, env.heap(), alone, src, 1.8), kOk);
-    EXPECT_EQ(QPanorama4ImageFunc_blur(&executor, env.heap(), forked, forked, 1.8), kOk);
+    EXPECT_EQ(QPanorama4ImageFunc_blur(executor, env.heap(), forked, forked, 1.8), kOk);
     EXPECT_TRUE(forked == alone);
     EXPECT_EQ(QPanorama4ImageFunc_blur_uint8_pel(nullptr, env.heap(), rows, rows, 1.8), kOk);
     EXPECT_EQ(rows.row(33), alone.row(33));
     EXPECT_EQ(alone.hash(), 2168387837u);  // on every machine
-    destruct_ParallelExecutor(&executor);
 }
 
 TEST(CanvasBlur, ReportsAFullHeap) {

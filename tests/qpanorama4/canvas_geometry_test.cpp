@@ -5,7 +5,6 @@
 #include <algorithm>
 #include <vector>
 
-#include "motion/rotation.h"
 #include "qpanorama4/frame_queue.h"
 
 namespace KAV_ENGINE {
@@ -62,9 +61,8 @@ TEST(CanvasGeometry, FollowsTheFrameAroundTheCircle) {
         const double start = axis == 1 ? 50.0 : 30.0;
         double x = -1.0, y = -1.0;
         for (int32_t degrees = 0; degrees <= 720; degrees += 30) {
-            Mvec8Real rotation;
-            axis == 1 ? QPanorama4Util_setMvecRotaionY(&rotation, -degrees * kPi / 180.0)
-                      : QPanorama4Util_setMvecRotaionX(&rotation, degrees * kPi / 180.0);
+            const double angle = degrees * kPi / 180.0;
+            const Mvec8Real rotation = axis == 1 ? aboutY(-angle) : aboutX(angle);
             ASSERT_EQ(kOk, QPanorama4ImageQueue_getCenter(&queue, &x, &y, x, y, axis == 1, &rotation));
             EXPECT_NEAR(start + turn * degrees / 360.0, axis == 1 ? x : y, 1.5) << degrees;
             EXPECT_NEAR(axis == 1 ? 40.0 : 56.0, axis == 1 ? y : x, 1e-6);
@@ -76,10 +74,7 @@ TEST(CanvasGeometry, FollowsTheFrameAroundTheCircle) {
 TEST(CanvasGeometry, RaysAndCentersAgree) {
     QPanorama4ImageQueue queue = queueOf(0, 1, 4);
     queue.pitchOffset = 0.1;
-    Mvec8Real y, x;
-    QPanorama4Util_setMvecRotaionY(&y, -0.7);
-    QPanorama4Util_setMvecRotaionX(&x, 0.2);
-    const Mvec8Real rotation = x * y;
+    const Mvec8Real rotation = aboutX(0.2) * aboutY(-0.7);
     double centerX, centerY;
     QPanorama4ImageQueue_getCenter(&queue, &centerX, &centerY, -1.0, -1.0, 1, &rotation);
     const Ray ray = rayAlongX(&queue, centerX, centerY, panoramaOffset(&queue), 58.3);

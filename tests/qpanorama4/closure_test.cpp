@@ -2,13 +2,12 @@
 
 #include <algorithm>
 #include <cmath>
-#include <memory>
 
-#include "concurrent/pel.h"
 #include "qpanorama4/align_kernels.h"
 #include "qpanorama4/closure_seam.h"
 #include "support/test_env.h"
 #include "support/test_image.h"
+#include "support/test_pel.h"
 
 namespace KAV_ENGINE {
 namespace {
@@ -114,16 +113,12 @@ TEST(Closure, FillsWhatTheCanvasLacks) {
 TEST(Closure, WorkersDoNotChangeTheResult) {
     TestEnv env(32 << 20);
     TestImage alone = panorama(kSmallDrift), together = alone;
-    const auto pel = std::make_unique<Pel>();
-    construct_Pel(pel.get(), env);
-    pel->params.numWorkers = 3;
-    ASSERT_EQ(Pel_init(pel.get()), kOk);
+    const TestPel pel(env, 3);
     Call call, shared;
-    shared.pel = pel.get();
+    shared.pel = pel;
     EXPECT_EQ(call.run(env.heap(), alone), kOk);
     EXPECT_EQ(shared.run(env.heap(), together), kOk);
     EXPECT_TRUE(alone == together);
-    destruct_Pel(pel.get());
 }
 
 TEST(Closure, ScalesTheLoopIntoTheLeftEnd) {

@@ -3,10 +3,10 @@
 #include <cmath>
 #include <memory>
 
-#include "motion/rotation.h"
 #include "qpanorama4/canvas_geometry.h"
 #include "support/test_env.h"
 #include "support/test_image.h"
+#include "support/test_pel.h"
 
 namespace KAV_ENGINE {
 namespace {
@@ -25,16 +25,10 @@ constexpr Direction kRight = {1, 4, -1, 1}, kLeft = {1, 3, 1, -1}, kDown = {2, 2
 class Sweep {
   public:
     explicit Sweep(Direction direction, int32_t workers = 0, int32_t rotation = 0)
-        : direction_(direction), env_(24 << 20) {
-        if (workers > 0) {
-            pel_ = std::make_unique<Pel>();
-            construct_Pel(pel_.get(), env_);
-            pel_->params.numWorkers = workers;
-            EXPECT_EQ(kOk, Pel_init(pel_.get()));
-        }
+        : direction_(direction), env_(24 << 20), pel_(env_, workers) {
         construct_ImageProc(&proc_, env_.heap());
         construct_QPanorama4ImageQueue(&queue, env_.heap());
-        queue.pel = pel_.get();
+        queue.pel = pel_;
         queue.proc = &proc_;
         queue.focal = kFocal;
         queue.rotation = rotation;
@@ -49,7 +43,6 @@ class Sweep {
     ~Sweep() {
         destruct_QPanorama4ImageQueue(&queue);
         destruct_ImageProc(&proc_);
-        if (pel_) destruct_Pel(pel_.get());
     }
 
     // A frame of one luma, `degrees` along the sweep.
@@ -63,9 +56,7 @@ class Sweep {
     }
     Status add(const Image* frame, double degrees, const Image* blendMap) {
         const double angle = direction_.cameraSign * degrees * kPi / 180.0;
-        Mvec8Real rotation;
-        direction_.axis == 1 ? QPanorama4Util_setMvecRotaionY(&rotation, angle)
-                             : QPanorama4Util_setMvecRotaionX(&rotation, angle);
+        const Mvec8Real rotation = direction_.axis == 1 ? aboutY(angle) : aboutX(angle);
         const Mvec8Real homography = translation(kMapWidth * 0.5, kMapHeight * 0.5) *
                                      rotationInPixels(rotation, kFocal * kMapWidth / kWidth);
         return QPanorama4ImageQueue_add(&queue, frame, blendMap, nullptr, nullptr, &rotation, &homography);
@@ -88,7 +79,7 @@ class Sweep {
   protected:
     Direction direction_;
     TestEnv env_;
-    std::unique_ptr<Pel> pel_;
+    TestPel pel_;
     ImageProc proc_;
 };
 

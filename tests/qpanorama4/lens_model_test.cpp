@@ -64,6 +64,17 @@ TEST(LensModel, KeepsTheLastFactorWhereRadiiStopGrowing) {
               QPanorama4DistortionCorrection_getinv(lens, 9.0f));
 }
 
+TEST(LensModel, SurvivesCoefficientsThatTurnThePictureOver) {
+    TestEnv env;
+    constexpr float kAbsurd[] = {-1000.0f, 0.0f, 0.0f, 0.0f};
+    Lens lens(env, kAbsurd);
+    ScopedImage src(env), dst(env);
+    ASSERT_EQ(kOk, src.init(kUint8, 70, 50));
+    ASSERT_EQ(kOk, dst.init(kUint8, 70, 50));
+    EXPECT_EQ(kOk, QPanorama4DistortionCorrection_process(lens, dst, src));
+    EXPECT_EQ(1.0f, QPanorama4DistortionCorrection_getinv(lens, -1e6f));
+}
+
 TEST(LensModel, StaysOffWithoutMemory) {
     TestEnv env(1024);
     QPanorama4DistortionCorrection lens;

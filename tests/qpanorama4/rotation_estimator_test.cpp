@@ -11,7 +11,7 @@
 namespace KAV_ENGINE {
 namespace {
 
-constexpr VirtualCamera kCamera = {320, 240, 61.0};
+constexpr GyroCamera kCamera = {320, 240, 61.0};
 
 // The rotation of the camera, with determinant 1.
 Mvec8Real rotationOf(Turn turn) {

@@ -1,6 +1,5 @@
 #include "qpanorama4/sensors.h"
 
-#include "motion/rotation.h"
 #include "qpanorama4/canvas_geometry.h"
 #include "qpanorama4/qpanorama4.h"
 #include "support/test_env.h"
@@ -9,12 +8,8 @@
 namespace KAV_ENGINE {
 namespace {
 
-Mvec8Real turned(double aboutX, double aboutY, double aboutZ) {
-    Mvec8Real x, y, z;
-    QPanorama4Util_setMvecRotaionX(&x, aboutX);
-    QPanorama4Util_setMvecRotaionY(&y, aboutY);
-    QPanorama4Util_setMvecRotaionZ(&z, aboutZ);
-    return z * y * x;
+Mvec8Real turned(double x, double y, double z) {
+    return aboutZ(z) * aboutY(y) * aboutX(x);
 }
 
 void expectNear(const Mvec8Real& expected, const Mvec8Real& actual) {

@@ -1,7 +1,7 @@
 #include "qpanorama4/sharpen.h"
 
-#include "concurrent/parallel_executor.h"
 #include "support/test_env.h"
+#include "support/test_executor.h"
 #include "support/test_image.h"
 
 namespace KAV_ENGINE {
@@ -36,19 +36,16 @@ TEST(Sharpen, RaisesEdges) {
 
 TEST(Sharpen, InPlaceAndInBandsGiveTheSameImage) {
     TestEnv env(8 << 20);
-    ParallelExecutor executor;
-    construct_ParallelExecutor(&executor, env);
-    ASSERT_EQ(ParallelExecutor_init(&executor, 3, 64), kOk);
+    TestExecutor executor(env);
     TestImage src(kUint8, 45, 150), apart(kUint8, 45, 150);
     TestImage inPlace = src.noise();
     EXPECT_EQ(QP4_unsharp(nullptr, env.heap(), apart, src, 1.8, 1.2, 256, 0), kOk);
-    EXPECT_EQ(QP4_unsharp(&executor, env.heap(), inPlace, inPlace, 1.8, 1.2, 256, 2), kOk);
+    EXPECT_EQ(QP4_unsharp(executor, env.heap(), inPlace, inPlace, 1.8, 1.2, 256, 2), kOk);
     EXPECT_FALSE(inPlace == apart);
     inPlace = src;
-    EXPECT_EQ(QP4_unsharp(&executor, env.heap(), inPlace, inPlace, 1.8, 1.2, 256, 0), kOk);
+    EXPECT_EQ(QP4_unsharp(executor, env.heap(), inPlace, inPlace, 1.8, 1.2, 256, 0), kOk);
     EXPECT_TRUE(inPlace == apart);
     EXPECT_EQ(apart.hash(), 1150775975u);  // on every machine
-    destruct_ParallelExecutor(&executor);
 
     TestEnv full(256);
     EXPECT_EQ(QP4_unsharp(nullptr, full.heap(), inPlace, src, 1.8, 1.2, 256, 0), kOutOfMemory);

@@ -2,16 +2,15 @@
 
 #include <cmath>
 #include <limits>
-#include <memory>
 
 #include "motion/gyro_scene.h"
-#include "motion/rotation.h"
 #include "qpanorama4/canvas_geometry.h"
 #include "qpanorama4/stitch_blend_map.h"
 #include "qpanorama4/stitch_deform_map.h"
 #include "qpanorama4/stitcher.h"
 #include "support/test_env.h"
 #include "support/test_image.h"
+#include "support/test_pel.h"
 
 namespace KAV_ENGINE {
 namespace {
@@ -22,13 +21,7 @@ constexpr double kAov = 77.0;
 // How the camera turns for each sense, with the new part of the view at the top, bottom, left and right.
 Mvec8Real turned(int32_t sense, double degrees) {
     const double angle = (sense == 2 || sense == 3 ? 1 : -1) * degrees * kPi / 180;
-    Mvec8Real rotation;
-    if (sense <= 2) {
-        QPanorama4Util_setMvecRotaionX(&rotation, angle);
-    } else {
-        QPanorama4Util_setMvecRotaionY(&rotation, angle);
-    }
-    return rotation;
+    return sense <= 2 ? aboutX(angle) : aboutY(angle);
 }
 
 // A stitcher whose frames have work resolution.
@@ -215,10 +208,7 @@ TEST(FrameStitch, SplitsTheViewWhenItCannotSearch) {
 
 TEST(FrameStitch, GivesTheSameWithAnyWorkers) {
     TestEnv env(24 << 20);
-    const auto pel = std::make_unique<Pel>();
-    construct_Pel(pel.get(), env);
-    pel->params.numWorkers = 3;
-    ASSERT_EQ(kOk, Pel_init(pel.get()));
+    const TestPel pel(env, 3);
     for (const int32_t sense : {2, 4}) {
         uint32_t hashes[2][2];
         for (int32_t i = 0; i < 2; ++i) {
@@ -235,7 +225,6 @@ TEST(FrameStitch, GivesTheSameWithAnyWorkers) {
         EXPECT_EQ(hashes[0][1], hashes[1][1]);
         EXPECT_EQ(sense == 2 ? 2536171587 : 1647270533, hashes[0][0]) << "on every machine";
     }
-    destruct_Pel(pel.get());
 }
 
 TEST(FrameStitch, MeasuresShiftsAlongTheSweep) {

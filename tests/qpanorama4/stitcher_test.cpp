@@ -3,10 +3,10 @@
 #include <cmath>
 #include <memory>
 
-#include "motion/rotation.h"
 #include "qpanorama4/canvas_geometry.h"
 #include "support/test_env.h"
 #include "support/test_image.h"
+#include "support/test_pel.h"
 
 namespace KAV_ENGINE {
 namespace {
@@ -17,17 +17,11 @@ constexpr double kAov = 77.0;
 // A stitcher for a sweep to the right.
 class Stitcher {
   public:
-    explicit Stitcher(int32_t rotation = 0, int32_t workers = 0) : env_(12 << 20) {
-        if (workers > 0) {
-            pel_ = std::make_unique<Pel>();
-            construct_Pel(pel_.get(), env_);
-            pel_->params.numWorkers = workers;
-            EXPECT_EQ(kOk, Pel_init(pel_.get()));
-        }
+    explicit Stitcher(int32_t rotation = 0, int32_t workers = 0) : env_(12 << 20), pel_(env_, workers) {
         construct_ImageProc(&proc_, env_.heap());
         construct_QPanorama4Image(&image, env_.heap());
         image.proc = &proc_;
-        image.pel = pel_.get();
+        image.pel = pel_;
         image.format = kYuv420Semiplanar;
         image.rotation = rotation;
         image.shrinkRatio = kShrink;
@@ -39,7 +33,6 @@ class Stitcher {
     ~Stitcher() {
         destruct_QPanorama4Image(&image);
         destruct_ImageProc(&proc_);
-        if (pel_) destruct_Pel(pel_.get());
     }
 
     Status init() { return QPanorama4Image_init(&image, kWidth, kHeight, kAov); }
@@ -58,14 +51,12 @@ class Stitcher {
 
   private:
     TestEnv env_;
-    std::unique_ptr<Pel> pel_;
+    TestPel pel_;
     ImageProc proc_;
 };
 
 Mvec8Real turnedRight(double degrees) {
-    Mvec8Real rotation;
-    QPanorama4Util_setMvecRotaionY(&rotation, -degrees * kPi / 180.0);
-    return rotation;
+    return aboutY(-degrees * kPi / 180.0);
 }
 
 TEST(Stitcher, DrawsTheFramesOfASweepAlikeWithAnyWorkers) {

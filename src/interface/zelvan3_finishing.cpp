@@ -1,4 +1,4 @@
-#include "qpanorama4/finishing.h"
+#include "interface/zelvan3_finishing.h"
 
 #include <algorithm>
 
