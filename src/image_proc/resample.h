@@ -159,11 +159,17 @@ void mixGroup(Sample* line, const Stored<Sample>* row, uint32_t position, uint32
     }
 }
 
-// The same where sixteen bytes can be read.
-inline void mixGroupInWindow(uint8_t* line, const uint8_t* row, uint32_t position, Words8 steps) {
-    const Words8 lanes = steps + static_cast<uint16_t>((position & 32767) >> 8), weights = lanes & 127;
-    const auto pairs =
-        reinterpret_cast<Words8>(lookUp(loadBytes(row + (position >> 15)), pairIndices<1>(lanes)));
+// The same, for two groups at once, where sixteen bytes can be read from the first column of each.
+[[gnu::always_inline]] inline void mixTwoGroups(uint8_t* line, const uint8_t* row, uint32_t position,
+                                                uint32_t step, Words8 steps) {
+    const auto lanesFrom = [=](uint32_t at) { return steps + static_cast<uint16_t>((at & 32767) >> 8); };
+    const auto pairsFrom = [=](uint32_t at, Words8 lanes) {
+        return reinterpret_cast<Words8>(lookUp(loadBytes(row + (at >> 15)), pairIndices<1>(lanes)));
+    };
+    const uint32_t next = position + 8 * step;
+    const Words8 first = lanesFrom(position), second = lanesFrom(next);
+    const Words16 weights = joined(first, second) & 127;
+    const Words16 pairs = joined(pairsFrom(position, first), pairsFrom(next, second));
     storeBytes(line, ((pairs & 255) * (128 - weights) + (pairs >> 8) * weights + 64) >> 7);
 }
 
@@ -203,8 +209,9 @@ int32_t mixInWindows(typename Layout::Line* line, const uint8_t* row, const Stre
 
 // Resamples a row of `stretch.from` pixels into a line of `stretch.to`.
 template <class Layout>
-void stretchRow(typename Layout::Line* __restrict line, const Stored<typename Layout::Sample>* __restrict row,
-                const Stretch& stretch) {
+KAV_WIDE_VECTORS void stretchRow(typename Layout::Line* __restrict line,
+                                 const Stored<typename Layout::Sample>* __restrict row,
+                                 const Stretch& stretch) {
     constexpr int32_t kChannels = Layout::kChannels;
     constexpr bool isBytes = sizeof(typename Layout::Sample) == 1;
     const auto fill = [&](int32_t begin, int32_t end, int32_t column) {
@@ -223,15 +230,16 @@ void stretchRow(typename Layout::Line* __restrict line, const Stored<typename La
     int32_t x = stretch.left;
     if constexpr (Layout::kGroupsAlong) {
         const Words8 steps = PixelSteps<1>(stretch.step).from(128);
-        for (uint32_t position = positionOf(x); x < stretch.groups; x += 8, position += 8 * step) {
-            if constexpr (isBytes) {
-                if (static_cast<int32_t>(position >> 15) + 16 <= stretch.from) {
-                    resampling::mixGroupInWindow(line + x, row, position, steps);
-                    continue;
-                }
-            }
-            resampling::mixGroup(line + x, row, position, step);
+        uint32_t position = positionOf(x);
+        if constexpr (isBytes) {
+            const auto hasWindows = [&] {
+                return static_cast<int32_t>((position + 8 * step) >> 15) + 16 <= stretch.from;
+            };
+            for (; x + 8 < stretch.groups && hasWindows(); x += 16, position += 16 * step)
+                resampling::mixTwoGroups(line + x, row, position, step, steps);
         }
+        for (; x < stretch.groups; x += 8, position += 8 * step)
+            resampling::mixGroup(line + x, row, position, step);
     }
     if constexpr (isBytes && kChannels <= 2) x = resampling::mixInWindows<Layout>(line, row, stretch, x);
     for (uint32_t position = positionOf(x); x < stretch.right; ++x, position += step) {

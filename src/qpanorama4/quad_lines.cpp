@@ -1,5 +1,6 @@
 // The operations that render two rows at a time, line by line, along paths in Q15.
 #include <cstring>
+#include <type_traits>
 
 #include "core/numbers.h"
 #include "core/wide_vectors.h"
@@ -28,6 +29,7 @@ RowPair rowPairAt(const Image* dst, const Rectangle& to, int32_t row) {
             dst->format == kUint8 ? nullptr : rowOf(dst, y >> 1, 1) + (to.left & ~1)};
 }
 
+// An image that a block is sampled from.
 struct Source {
     const Image* luma;
     Image chroma;                                 // no pixels when the image is not semi-planar
@@ -225,9 +227,9 @@ struct ScaledMap {
 };
 
 template <bool testsBounds>
-KAV_WIDE_VECTORS Status blendQuad(Image* canvas, const int32_t* dstX, const int32_t* dstY, const Image* frame,
-                                  const int32_t* srcX, const int32_t* srcY, const ScaledMap& weights,
-                                  const ScaledMap& colours) {
+Status blendQuad(Image* canvas, const int32_t* dstX, const int32_t* dstY, const Image* frame,
+                 const int32_t* srcX, const int32_t* srcY, const ScaledMap& weights,
+                 const ScaledMap& colours) {
     const Rectangle to = rectangleOf(dstX, dstY);
     if (to.empty()) return kOk;
     if (to.width > kWidestBlend) return kInvalidArgument;
