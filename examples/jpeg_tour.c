@@ -87,9 +87,13 @@ static void openSmall(const char* path, const char* copy) {
         perror(copy);
         exit(1);
     }
+    const size_t pixelCount = (size_t)width * height;
     fprintf(file, "P6 %d %d 255\n", width, height);
-    fwrite(pixels, 3, (size_t)width * height, file);
-    fclose(file);
+    const int isWritten = fwrite(pixels, 3, pixelCount, file) == pixelCount;
+    if (fclose(file) != 0 || !isWritten) {
+        perror(copy);
+        exit(1);
+    }
     free(pixels);
     printf("%s: the same at a quarter of the size, %dx%d pixels\n", copy, width, height);
 }

@@ -12,7 +12,7 @@ typedef struct View {
     double exposure; /* 1 shows the scene as it was painted */
 } View;
 
-Scene* Scene_paint(void);
+Scene* Scene_paint(void); /* NULL without memory */
 void Scene_free(Scene* scene);
 
 /* Takes a "YUV420_SEMIPLANAR" frame with the angle of view `aovx` across its width. */

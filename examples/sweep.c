@@ -46,6 +46,10 @@ static kavori_ImageData newImage(int32_t width, int32_t height) {
 
 static Pan panTheScene(void) {
     Pan pan = {.scene = Scene_paint(), .count = 73, .width = 1280, .height = 720, .aov = 60, .room = 240};
+    if (!pan.scene) {
+        fprintf(stderr, "No memory for the town.\n");
+        exit(1);
+    }
     const time_t now = time(NULL);
     strftime(pan.firstDate, sizeof pan.firstDate, "%Y:%m:%d %H:%M:%S", localtime(&now));
     strcpy(pan.lastDate, pan.firstDate);
