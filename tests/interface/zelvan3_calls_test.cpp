@@ -1,5 +1,6 @@
 // The interface call by call: order of calls, arguments, settings, memory.
 #include <dirent.h>
+#include <unistd.h>
 
 #include <cstring>
 #include <limits>
@@ -27,6 +28,12 @@ int32_t threadCount() {
     while (tasks && readdir(tasks)) ++count;
     if (tasks) closedir(tasks);
     return count;
+}
+
+// A thread that was joined stays listed for a moment, also when `threads` were counted.
+bool threadCountFallsTo(int32_t threads) {
+    for (int32_t i = 0; i < 1000 && threadCount() > threads; ++i) usleep(1000);
+    return threadCount() <= threads;
 }
 
 TEST(Zelvan3, SizesTheWorkBuffer) {
@@ -245,7 +252,7 @@ TEST_F(CallsTest, AbandonedCapturesGiveEverythingBack) {
     for (int32_t i = 0; i < 3; ++i) ASSERT_EQ(kOk, attach());
     EXPECT_LT(threads, threadCount());
     EXPECT_EQ(kFatal, kavori_Zelvan3_finalize(panorama_));
-    EXPECT_EQ(threads, threadCount());
+    EXPECT_TRUE(threadCountFallsTo(threads));
     EXPECT_EQ(0u, Heap2_getUsedSize(&panorama_.context().env.heap));
 }
 
@@ -313,7 +320,7 @@ TEST(Zelvan3, ReportsExhaustedMemory) {
         Heap2_free(heap, taken);
     }
     EXPECT_GT(failures, 5);
-    EXPECT_EQ(threads, threadCount());
+    EXPECT_TRUE(threadCountFallsTo(threads));
 }
 
 class GalleryTest : public testing::Test {
