@@ -160,18 +160,34 @@ void mixGroup(Sample* line, const Stored<Sample>* row, uint32_t position, uint32
 }
 
 // The same, for two groups at once, where sixteen bytes can be read from the first column of each.
-[[gnu::always_inline]] inline void mixTwoGroups(uint8_t* line, const uint8_t* row, uint32_t position,
-                                                uint32_t step, Words8 steps) {
-    const auto lanesFrom = [=](uint32_t at) { return steps + static_cast<uint16_t>((at & 32767) >> 8); };
-    const auto pairsFrom = [=](uint32_t at, Words8 lanes) {
-        return reinterpret_cast<Words8>(lookUp(loadBytes(row + (at >> 15)), pairIndices<1>(lanes)));
-    };
-    const uint32_t next = position + 8 * step;
-    const Words8 first = lanesFrom(position), second = lanesFrom(next);
-    const Words16 weights = joined(first, second) & 127;
-    const Words16 pairs = joined(pairsFrom(position, first), pairsFrom(next, second));
-    storeBytes(line, ((pairs & 255) * (128 - weights) + (pairs >> 8) * weights + 64) >> 7);
-}
+class TwoGroups {
+  public:
+    TwoGroups(uint32_t position, uint32_t step, Words8 steps) {
+        for (int32_t i = 0; i < 2; ++i, position += 8 * step) {
+            const Words8 lanes = steps + static_cast<uint16_t>((position & 32767) >> 8),
+                         weights = lanes & 127;
+            const Bytes16 indices = pairIndices<1>(lanes);
+            columns_[i] = position >> 15;
+            std::memcpy(indices_[i], &indices, sizeof indices);
+            std::memcpy(weights_ + 8 * i, &weights, sizeof weights);
+        }
+    }
+
+    [[gnu::always_inline]] void mix(uint8_t* line, const uint8_t* row) const {
+        const auto pairsOf = [&](int32_t i) {
+            return reinterpret_cast<Words8>(lookUp(loadBytes(row + columns_[i]), loadBytes(indices_[i])));
+        };
+        Words16 weights;
+        std::memcpy(&weights, weights_, sizeof weights);
+        const Words16 pairs = joined(pairsOf(0), pairsOf(1)), left = pairs & 255;
+        storeBytes(line, (left * 128 + ((pairs >> 8) - left) * weights + 64) >> 7);
+    }
+
+  private:
+    uint32_t columns_[2];
+    uint8_t indices_[2][16];
+    uint16_t weights_[16];
+};
 
 // Columns from `x` on, eight bytes at a time, while windows of sixteen bytes hold their neighbours; returns
 // the first column that is left. The values are those of Layout::along.
@@ -207,11 +223,38 @@ int32_t mixInWindows(typename Layout::Line* line, const uint8_t* row, const Stre
 
 }  // namespace resampling
 
+// Where the groups of a line find their neighbours: the same in each row, so worked out once for a plane.
+template <class Layout>
+class GroupPlaces {
+  public:
+    GroupPlaces(Heap2* heap, const Stretch& stretch)
+        : places_(heap, kIsUsed ? (stretch.groups - stretch.left) / 16 : 0) {
+        if (!kIsUsed || !places_) return;
+        const auto step = static_cast<uint32_t>(stretch.step);
+        const Words8 steps = PixelSteps<1>(stretch.step).from(128);
+        auto position = static_cast<uint32_t>(stretch.offset + int64_t{stretch.step} * stretch.left);
+        for (int32_t x = stretch.left; x + 8 < stretch.groups; x += 16, position += 16 * step) {
+            if (static_cast<int32_t>((position + 8 * step) >> 15) + 16 > stretch.from) break;
+            places_[count_++] = resampling::TwoGroups(position, step, steps);
+        }
+    }
+
+    explicit operator bool() const { return static_cast<bool>(places_); }
+    const resampling::TwoGroups* begin() const { return places_.get(); }
+    const resampling::TwoGroups* end() const { return begin() + count_; }
+
+  private:
+    static constexpr bool kIsUsed = Layout::kGroupsAlong && sizeof(typename Layout::Sample) == 1;
+
+    HeapBlock<resampling::TwoGroups> places_;
+    int32_t count_ = 0;
+};
+
 // Resamples a row of `stretch.from` pixels into a line of `stretch.to`.
 template <class Layout>
 KAV_WIDE_VECTORS void stretchRow(typename Layout::Line* __restrict line,
                                  const Stored<typename Layout::Sample>* __restrict row,
-                                 const Stretch& stretch) {
+                                 const Stretch& stretch, const GroupPlaces<Layout>& places) {
     constexpr int32_t kChannels = Layout::kChannels;
     constexpr bool isBytes = sizeof(typename Layout::Sample) == 1;
     const auto fill = [&](int32_t begin, int32_t end, int32_t column) {
@@ -229,16 +272,13 @@ KAV_WIDE_VECTORS void stretchRow(typename Layout::Line* __restrict line,
     fill(0, stretch.left, 0);
     int32_t x = stretch.left;
     if constexpr (Layout::kGroupsAlong) {
-        const Words8 steps = PixelSteps<1>(stretch.step).from(128);
-        uint32_t position = positionOf(x);
         if constexpr (isBytes) {
-            const auto hasWindows = [&] {
-                return static_cast<int32_t>((position + 8 * step) >> 15) + 16 <= stretch.from;
-            };
-            for (; x + 8 < stretch.groups && hasWindows(); x += 16, position += 16 * step)
-                resampling::mixTwoGroups(line + x, row, position, step, steps);
+            for (const resampling::TwoGroups& groups : places) {
+                groups.mix(line + x, row);
+                x += 16;
+            }
         }
-        for (; x < stretch.groups; x += 8, position += 8 * step)
+        for (uint32_t position = positionOf(x); x < stretch.groups; x += 8, position += 8 * step)
             resampling::mixGroup(line + x, row, position, step);
     }
     if constexpr (isBytes && kChannels <= 2) x = resampling::mixInWindows<Layout>(line, row, stretch, x);
@@ -277,7 +317,8 @@ Status resamplePlane(Heap2* heap, Workers* workers, const Image& dst, const Imag
     const Bands bands = cutRows(workers, dst.height);
     const int64_t lineLength = int64_t{dst.width} * Layout::kChannels;
     HeapBlock<Line> lines(heap, bands.count * 2 * lineLength);
-    if (!lines) return kOutOfMemory;
+    const GroupPlaces<Layout> places(heap, stretch);
+    if (!lines || !places) return kOutOfMemory;
 
     return forBands(workers, bands, [&](Band band) {
         // Each source row is stretched once, and its line kept while result rows lie beside it.
@@ -291,10 +332,10 @@ Status resamplePlane(Heap2* heap, Workers* workers, const Image& dst, const Imag
                 std::swap(upperRow, lowerRow);
             }
             if (rows.upper != upperRow) {
-                stretchRow<Layout>(upper, samplesOf<Sample>(&src, upperRow = rows.upper), stretch);
+                stretchRow<Layout>(upper, samplesOf<Sample>(&src, upperRow = rows.upper), stretch, places);
             }
             if (rows.lower != lowerRow) {
-                stretchRow<Layout>(lower, samplesOf<Sample>(&src, lowerRow = rows.lower), stretch);
+                stretchRow<Layout>(lower, samplesOf<Sample>(&src, lowerRow = rows.lower), stretch, places);
             }
             mixRows<Layout>(samplesOf<Sample>(&dst, y), upper, lower, dst.width, rows.weight);
         }

@@ -42,7 +42,8 @@ constexpr WarpRules blendingRules(bool innerGroups) {
 class StretchedMap {
   public:
     StretchedMap(Heap2* heap, const Image* map, const Image* image)
-        : map_(map),
+        : heap_(heap),
+          map_(map),
           width_(image->width),
           height_(image->height),
           lines_(heap, int64_t{width_} * map->height) {}
@@ -53,11 +54,12 @@ class StretchedMap {
         if (!isValid(map_->width) || !isValid(map_->height) || !isValid(width_) || !isValid(height_)) {
             return kInvalidArgument;
         }
-        if (!lines_) return kOutOfMemory;
         const Stretch stretch(map_->width, width_);
+        const GroupPlaces<Bytes<1>> places(heap_, stretch);
+        if (!lines_ || !places) return kOutOfMemory;
         return forBands(workers, map_->height, [&](Band band) {
             for (int32_t y = band.begin; y < band.end; ++y)
-                stretchRow<Bytes<1>>(line(y), rowOf(map_, y), stretch);
+                stretchRow<Bytes<1>>(line(y), rowOf(map_, y), stretch, places);
             return kOk;
         });
     }
@@ -86,6 +88,7 @@ class StretchedMap {
   private:
     uint8_t* line(int32_t y) const { return lines_.get() + int64_t{y} * width_; }
 
+    Heap2* heap_;
     const Image* map_;
     int32_t width_, height_;
     HeapBlock<uint8_t> lines_;
