@@ -22,6 +22,11 @@ constexpr int32_t roundToInt32(double value) {
     return toInt32(value < 0.0 ? value - 0.5 : value + 0.5);
 }
 
+// The upper half of a * b. Compilers turn this form, too, into a single instruction for 16-bit lanes.
+constexpr int16_t highProduct(int16_t a, int16_t b) {
+    return static_cast<int16_t>(int32_t{a} * b >> 16);
+}
+
 constexpr uint8_t toByte(int32_t value) {
     return static_cast<uint8_t>(std::clamp<int32_t>(value, 0, 255));
 }

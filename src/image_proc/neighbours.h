@@ -124,18 +124,23 @@ class PairFinder {
           pitch_(source.pitch),
           dy_(dy),
           lastWindow_(plane_ + (source.height - 1) * pitch_ + 2 * source.width - 16 - reach),
+          holdsEight_(dx <= 32768),
           columns_(dx) {
         if (dx < 0 || dx >= 2 * 32768) lastWindow_ = nullptr;
     }
 
     const uint8_t* at(int32_t x, int32_t y) const { return plane_ + (y >> 15) * pitch_ + 2 * (x >> 15); }
 
-    // Whether the sixteen bytes from at(x, y) on hold the pair there and the next three.
-    bool holdsFour(int32_t x, int32_t y) const {
-        return at(x, y) <= lastWindow_ && y >> 15 == advance(y, dy_, 3) >> 15;
+    // How many of the next `left` pairs to take together, because the sixteen bytes from at(x, y) on hold
+    // them: 8, 4 or 1.
+    int32_t pairsInWindow(int32_t x, int32_t y, int32_t left) const {
+        const auto keepsRow = [&](int32_t count) { return y >> 15 == advance(y, dy_, count - 1) >> 15; };
+        if (left < 4 || at(x, y) > lastWindow_) return 1;
+        if (left >= 8 && holdsEight_ && keepsRow(8)) return 8;
+        return keepsRow(4) ? 4 : 1;
     }
-    // Where these bytes hold them, in the low half.
-    Bytes16 indicesOfFour(int32_t x) const {
+    // Where these bytes hold them.
+    Bytes16 indices(int32_t x) const {
         return reinterpret_cast<Bytes16>(reinterpret_cast<Words8>(columns_.pairIndices(x)) * 2 - 0x0100);
     }
 
@@ -144,8 +149,20 @@ class PairFinder {
     ptrdiff_t pitch_;
     int32_t dy_;
     const uint8_t* lastWindow_;  // null when the steps are too large
+    bool holdsEight_;
     WindowColumns columns_;
 };
+
+// Copies 8, 4 or 1 pairs out of a window.
+[[gnu::always_inline]] inline void copyPairs(uint8_t* to, const uint8_t* window, Bytes16 indices,
+                                             int32_t count) {
+    if (count == 1) {
+        std::memcpy(to, window, 2);
+        return;
+    }
+    const Bytes16 pairs = lookUp(loadBytes(window), indices);
+    std::memcpy(to, &pairs, count == 8 ? 16 : 8);
+}
 
 // ((128 - wy) * above + wy * below + 8192) >> 14, without leaving 16 bits.
 template <class Words>

@@ -73,33 +73,29 @@ template <int kRounding = 0>
         for (int32_t i = 0; i < count;) {
             const int32_t xi = advance(x, dx, i), yi = advance(y, dy, i);
             const uint8_t* at = finder.at(xi, yi);
-            if (count - i >= 4 && finder.holdsFour(xi, yi)) {
-                const Bytes16 indices = finder.indicesOfFour(xi);
-                const auto copyFour = [&](uint8_t* to, const uint8_t* from) {
-                    const Bytes16 four = lookUp(loadBytes(from), indices);
-                    std::memcpy(to + 2 * i, &four, 8);
-                };
-                copyFour(a, at);
-                copyFour(b, at + 2);
-                copyFour(c, at + source.pitch);
-                copyFour(d, at + source.pitch + 2);
-                i += 4;
-            } else {
-                std::memcpy(a + 2 * i, at, 2);
-                std::memcpy(b + 2 * i, at + 2, 2);
-                std::memcpy(c + 2 * i, at + source.pitch, 2);
-                std::memcpy(d + 2 * i, at + source.pitch + 2, 2);
-                ++i;
-            }
+            const int32_t found = finder.pairsInWindow(xi, yi, count - i);
+            const Bytes16 indices = finder.indices(xi);
+            copyPairs(a + 2 * i, at, indices, found);
+            copyPairs(b + 2 * i, at + 2, indices, found);
+            copyPairs(c + 2 * i, at + source.pitch, indices, found);
+            copyPairs(d + 2 * i, at + source.pitch + 2, indices, found);
+            i += found;
         }
+        int16_t wx[2 * kChunk], wy[2 * kChunk];  // in a loop of their own, or g++ mixes in 32 bits
         for (int32_t i = 0; i < 2 * count; ++i) {
             const auto pair = static_cast<uint16_t>(i >> 1);
-            const auto fx = static_cast<int16_t>(static_cast<uint16_t>(x + pair * dx) & 32767);
-            const auto fy = static_cast<int16_t>(static_cast<uint16_t>(y + pair * dy) & 32767);
-            const int32_t top = (a[i] * 32768 + static_cast<int16_t>(b[i] - a[i]) * fx) >> 10;
-            const int32_t bottom = (c[i] * 32768 + static_cast<int16_t>(d[i] - c[i]) * fx) >> 10;
-            const int32_t sum = top * 32768 + static_cast<int16_t>(bottom - top) * fy;
-            out[2 * done + i] = static_cast<uint8_t>((sum + kRounding) >> 20);
+            wx[i] = static_cast<int16_t>(static_cast<uint16_t>(x + pair * dx) & 32767);
+            wy[i] = static_cast<int16_t>(static_cast<uint16_t>(y + pair * dy) & 32767);
+        }
+        for (int32_t i = 0; i < 2 * count; ++i) {
+            const auto across = [&](int32_t left, int32_t right) {  // with five fraction bits
+                const auto step = static_cast<int16_t>((right - left) * 64);
+                return static_cast<int16_t>(left * 32 + highProduct(step, wx[i]));
+            };
+            const int16_t top = across(a[i], b[i]), bottom = across(c[i], d[i]);
+            const auto step = static_cast<int16_t>((bottom - top) * 2);
+            const auto sum = static_cast<int16_t>(top + highProduct(step, wy[i]) + (kRounding >> 15));
+            out[2 * done + i] = static_cast<uint8_t>(sum >> 5);
         }
     }
 }

@@ -59,14 +59,8 @@ template <Zero zero, class Value>
     LinePath at = {advance(path.x, 16384), advance(path.y, 16384), path.dx, path.dy};
     __builtin_prefetch(finder.at(at.x, at.y) + kAhead);
     for (int32_t i = 0; i < pairs;) {
-        const bool takesFour = pairs - i >= 4 && finder.holdsFour(at.x, at.y);
-        const int32_t count = takesFour ? 4 : 1;
-        if (takesFour) {
-            const Bytes16 four = lookUp(loadBytes(finder.at(at.x, at.y)), finder.indicesOfFour(at.x));
-            std::memcpy(line + 2 * i, &four, 8);
-        } else {
-            std::memcpy(line + 2 * i, finder.at(at.x, at.y), 2);
-        }
+        const int32_t count = finder.pairsInWindow(at.x, at.y, pairs - i);
+        copyPairs(line + 2 * i, finder.at(at.x, at.y), finder.indices(at.x), count);
         i += count;
         at = at.from(count);
     }
