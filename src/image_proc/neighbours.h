@@ -110,8 +110,8 @@ class NeighbourFinder {
     const uint8_t* plane_;
     ptrdiff_t pitch_;
     int32_t dx_, dy_;
-    const uint8_t*
-        lastWindow_;  // where the plane's last sixteen bytes begin; null when the steps are too large
+    // Where the plane's last sixteen bytes begin; null when the steps are too large.
+    const uint8_t* lastWindow_;
     WindowColumns columns_;
 };
 
