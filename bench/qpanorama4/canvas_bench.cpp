@@ -183,9 +183,21 @@ void renderPartial(benchmark::State& state) {
 }
 BENCHMARK(renderPartial)->UseManualTime();
 
+// Makes a map even but for its left part, as in a capture, where frames blend and are corrected at the seam.
+void keepSeam(const Image* map, double share, uint8_t luma, uint8_t chroma = 128) {
+    const int32_t seam = static_cast<int32_t>(map->width * share) & ~1;
+    for (int32_t y = 0; y < map->height; ++y)
+        std::fill(rowOf(map, y) + seam, rowOf(map, y) + map->width, luma);
+    for (int32_t y = 0; map->plane1 && y < map->height / 2; ++y)
+        std::fill(rowOf(map, y, 1) + seam, rowOf(map, y, 1) + map->width, chroma);
+}
+
 void blockRender(benchmark::State& state) {
     const bool corrects = state.range(0) != 0;
+    const double seam = static_cast<double>(state.range(1)) / 100.0;
     Picture offsets(kWidth / 4, kHeight / 4), weights(kWidth / 4, kHeight / 4, kUint8);
+    keepSeam(offsets, seam, 128);
+    keepSeam(weights, seam, 255);
     Capture().compare(state, [&](const Capture::Run& run) {
         forBlocks([&](int32_t left, int32_t top, const Quad& source) {
             Quad quarter = source;
@@ -199,7 +211,7 @@ void blockRender(benchmark::State& state) {
         });
     });
 }
-BENCHMARK(blockRender)->ArgName("colours")->Arg(0)->Arg(1)->UseManualTime();
+BENCHMARK(blockRender)->ArgNames({"colours", "seam"})->ArgsProduct({{0, 1}, {40, 100}})->UseManualTime();
 
 void blendPartial(benchmark::State& state) {
     Picture weights(kWidth / 4, kHeight / 4, kUint8);

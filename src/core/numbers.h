@@ -4,6 +4,7 @@
 #include <algorithm>
 #include <cstdint>
 #include <limits>
+#include <type_traits>
 
 #include "core/engine.h"
 
@@ -23,8 +24,10 @@ constexpr int32_t roundToInt32(double value) {
 }
 
 // The upper half of a * b. Compilers turn this form, too, into a single instruction for 16-bit lanes.
-constexpr int16_t highProduct(int16_t a, int16_t b) {
-    return static_cast<int16_t>(int32_t{a} * b >> 16);
+template <class Number = int16_t>
+constexpr Number highProduct(Number a, Number b) {
+    using Product = std::conditional_t<std::is_signed_v<Number>, int32_t, uint32_t>;
+    return static_cast<Number>(Product{a} * b >> 16);
 }
 
 constexpr uint8_t toByte(int32_t value) {

@@ -2,7 +2,7 @@
 #pragma once
 
 #include "image/image.h"
-#include "image_proc/byte_window.h"
+#include "image_proc/lanes.h"
 
 namespace KAV_ENGINE {
 

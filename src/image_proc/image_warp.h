@@ -31,14 +31,13 @@ struct RowPairWriter {
     uint8_t* chromaRow;
 
     void luma(int32_t row, int32_t x, uint8_t value) const { lumaRows[row][x] = value; }
-    template <int32_t kBytes>
-    void lumaGroups(int32_t row, int32_t x, const uint8_t* values) const {
-        std::memcpy(lumaRows[row] + x, values, kBytes);
+    [[gnu::always_inline]] void lumaGroups(int32_t row, int32_t x, Words values) const {
+        storeBytes(lumaRows[row] + x, values);
     }
-    template <int32_t kBytes>
-    void chromaGroups(int32_t x, const uint8_t* values) const {
-        std::memcpy(chromaRow + x, values, kBytes);
+    [[gnu::always_inline]] void chromaGroups(int32_t x, Words values) const {
+        storeBytes(chromaRow + x, values);
     }
+    void chromaGroup(int32_t x, const uint8_t* values) const { std::memcpy(chromaRow + x, values, 8); }
     void noLuma(int32_t row, int32_t x) const { lumaRows[row][x] = 0; }
     void chroma(int32_t x, uint8_t first, uint8_t second) const {
         chromaRow[x] = first;

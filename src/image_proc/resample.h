@@ -11,8 +11,8 @@
 #include "core/heap.h"
 #include "core/numbers.h"
 #include "core/wide_vectors.h"
-#include "image_proc/byte_window.h"
 #include "image_proc/planes.h"
+#include "image_proc/sample_groups.h"
 
 namespace KAV_ENGINE {
 
@@ -166,7 +166,7 @@ class TwoGroups {
         for (int32_t i = 0; i < 2; ++i, position += 8 * step) {
             const Words8 lanes = steps + static_cast<uint16_t>((position & 32767) >> 8),
                          weights = lanes & 127;
-            const Bytes16 indices = pairIndices<1>(lanes);
+            const Words8 indices = pairIndices<1>(lanes);
             columns_[i] = position >> 15;
             std::memcpy(indices_[i], &indices, sizeof indices);
             std::memcpy(weights_ + 8 * i, &weights, sizeof weights);
@@ -208,8 +208,9 @@ int32_t mixInWindows(typename Layout::Line* line, const uint8_t* row, const Stre
             lowWords(reinterpret_cast<Longs4>(first), reinterpret_cast<Longs4>(second)) & 32767;
         const Words8 columns =
             lowWords(reinterpret_cast<Longs4>(first >> 15), reinterpret_cast<Longs4>(second >> 15));
-        const auto pairs = reinterpret_cast<Words8>(
-            lookUp(loadBytes(row + column * kChannels), pairIndices<kChannels>(columns << 7)));
+        const auto pairs =
+            reinterpret_cast<Words8>(lookUp(loadBytes(row + column * kChannels),
+                                            reinterpret_cast<Bytes16>(pairIndices<kChannels>(columns << 7))));
         const Words8 left = (pairs & 255) * kScale, right = (pairs >> 8) * kScale;
         const Words8 mixed = left + roundedProducts(right - left, weights);
         if constexpr (sizeof(*line) == 1) {
@@ -231,7 +232,7 @@ class GroupPlaces {
         : places_(heap, kIsUsed ? (stretch.groups - stretch.left) / 16 : 0) {
         if (!kIsUsed || !places_) return;
         const auto step = static_cast<uint32_t>(stretch.step);
-        const Words8 steps = PixelSteps<1>(stretch.step).from(128);
+        const Words8 steps = groupSteps<1, Words8>(stretch.step);
         auto position = static_cast<uint32_t>(stretch.offset + int64_t{stretch.step} * stretch.left);
         for (int32_t x = stretch.left; x + 8 < stretch.groups; x += 16, position += 16 * step) {
             if (static_cast<int32_t>((position + 8 * step) >> 15) + 16 > stretch.from) break;

@@ -1,8 +1,9 @@
 #include <algorithm>
 
 #include "core/numbers.h"
+#include "core/wide_vectors.h"
 #include "image_proc/planes.h"
-#include "image_proc/row_pair_warp.h"
+#include "image_proc/sample_groups.h"
 #include "image_proc/warp_region.h"
 
 namespace KAV_ENGINE {
@@ -83,9 +84,7 @@ class LumaRun {
           row_(row),
           left_(left),
           formsGroups_(row.dx <= 65534),
-          steps_(PixelSteps<1>(static_cast<int32_t>(row.dx)).from(128)),
-          groups_(source_, static_cast<int32_t>(row.dx), static_cast<int32_t>(row.dy)),
-          finder_(source_, static_cast<int32_t>(row.dx), static_cast<int32_t>(row.dy)) {}
+          steps_(groupSteps<1, Words8>(static_cast<int32_t>(row.dx))) {}
 
     void copy(int32_t begin, int32_t end) const {
         for (int32_t x = begin; x < end; ++x) {
@@ -95,67 +94,64 @@ class LumaRun {
     }
 
     void copyGroups(int32_t begin, int32_t end) const {
-        forGroups(
-            begin, end,
-            [&](int32_t x, WarpPoint at) {
-                const Spot spot(src_, 0, at.x, at.y);
-                for (int32_t j = 0; j < 8; ++j) {
-                    const int32_t ahead = ((spot.fx >> 8) + steps_[j]) >> 7;
-                    out_[x + j] = spot.row[std::min(spot.column + ahead, src_->width - 1)];
-                }
-            },
-            [&](int32_t x, WarpPoint) { copy(x, x + 8); }, [&](int32_t x) { copy(x, end); });
+        int32_t x = begin;
+        for (; formsGroups_ && x + 8 <= end; x += 8) {
+            if (!Groups::keepsRows(pathAt(x), 8)) {
+                copy(x, x + 8);
+                continue;
+            }
+            const Spot spot = spotAt(x);
+            for (int32_t j = 0; j < 8; ++j) {
+                const int32_t ahead = ((spot.fx >> 8) + steps_[j]) >> 7;
+                out_[x + j] = spot.row[std::min(spot.column + ahead, src_->width - 1)];
+            }
+        }
+        copy(x, end);
     }
 
-    void interpolate(int32_t begin, int32_t end) const {
-        forGroups(
-            begin, end,
-            [&](int32_t x, WarpPoint at) {
-                const auto column = static_cast<int32_t>(at.x), line = static_cast<int32_t>(at.y);
-                storeBytes(out_ + x, warp::mixGroup(groups_.find(column, line)));
-            },
-            [&](int32_t x, WarpPoint at) {
-                const auto column = static_cast<int32_t>(at.x), line = static_cast<int32_t>(at.y);
-                storeBytes(out_ + x, mixNeighbours(finder_.findEight(column, line)));
-            },
-            [&](int32_t x) {
-                for (; x < end; ++x) {
-                    const Spot spot = spotAt(x);
-                    out_[x] = fineSample(spot, spot.column, 1);
-                }
+    KAV_WIDE_VECTORS void interpolate(int32_t begin, int32_t end) const {
+        int32_t x = begin;
+        const int32_t grouped = formsGroups_ ? end - (end - begin) % 8 : begin;
+        const LinePath path = pathAt(begin);
+        const Groups groups(source_, path.dx, path.dy);
+        while (x < grouped) {
+            x = begin + groups.sampleRun(path, x - begin, grouped - begin, [&](int32_t n, Words samples) {
+                storeBytes(out_ + begin + n, samples);
             });
+            const int32_t count = std::min(grouped - x, kLanes);
+            if (count <= 0) break;
+            uint8_t samples[kLanes];
+            sampleMixed(samples, source_, path.from(x - begin), count, count, groups);
+            std::memcpy(out_ + x, samples, count);
+            x += count;
+        }
+        for (; x < end; ++x) {
+            const Spot spot = spotAt(x);
+            out_[x] = fineSample(spot, spot.column, 1);
+        }
     }
 
   private:
+    using Groups = GroupSampler<1, 0>;
+
     Spot spotAt(int32_t x) const {
         const WarpRow at = row_.from(x - left_);
         return Spot(src_, 0, at.x, at.y);
     }
 
-    // Calls group(x, position) or, where a group would change rows, eight(x, position), and rest(x) for what
-    // is left.
-    template <class Group, class Eight, class Rest>
-    void forGroups(int32_t begin, int32_t end, const Group& group, const Eight& eight,
-                   const Rest& rest) const {
-        const WarpRow first = row_.from(begin - left_);
-        const WarpPoint step = WarpPoint{row_.dx, row_.dy} * 8;
-        int32_t x = begin;
-        for (WarpPoint at = {first.x, first.y}; formsGroups_ && x + 8 <= end; x += 8, at = at + step) {
-            const int64_t lastY = (at.y & 32767) + step.y;
-            lastY >= 0 && lastY <= 32767 ? group(x, at) : eight(x, at);
-        }
-        rest(x);
+    LinePath pathAt(int32_t x) const {
+        const WarpRow at = row_.from(x - left_);
+        return {static_cast<int32_t>(at.x), static_cast<int32_t>(at.y), static_cast<int32_t>(at.dx),
+                static_cast<int32_t>(at.dy)};
     }
 
     uint8_t* const out_;
     const Image* const src_;
     const WarpSource source_;
-    const WarpRow row_;
+    const WarpRow& row_;
     const int32_t left_;
     const bool formsGroups_;
     const Words8 steps_;  // of a group's pixels, in 1/128
-    const warp::GroupFinder<1, 0> groups_;
-    const NeighbourFinder finder_;
 };
 
 void warpLumaRow(uint8_t* out, const WarpBlock& block, const Image* src, const WarpRow& row,
@@ -258,13 +254,25 @@ void warpChromaRow(uint8_t* out, const WarpBlock& block, const Image* src, const
     copy(regions.linearEnd, regions.end);
 }
 
+// What the rows below will read for the first time.
+void prefetchBelow(const Image* src, const WarpRow& row, int32_t columns, int32_t plane) {
+    constexpr int32_t kRows = 4, kLine = 64;
+    for (int32_t n = 0; n <= columns; n += kLine) {
+        const WarpRow at = row.from(n);
+        const int64_t y = (at.y >> (15 + plane)) + kRows / (1 + plane);
+        __builtin_prefetch(rowOf(src, 0, plane) + y * pitchOf(src, plane) + (at.x >> 15));
+    }
+}
+
 }  // namespace
 
 void warpRow8(const Image* dst, const Image* src, const WarpBlock& block, int32_t y, WarpFlags flags) {
     const WarpRow row = block.row(y);
     if (row.dx < 1) return;
+    prefetchBelow(src, row, block.right - block.left, 0);
     warpLumaRow(rowOf(dst, y), block, src, row, flags);
     if (y % 2 == 0 && isSemiplanar420(dst->format)) {
+        prefetchBelow(src, row, block.right - block.left, 1);
         warpChromaRow(rowOf(dst, y / 2, 1), block, src, row, flags);
     }
 }

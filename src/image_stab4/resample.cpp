@@ -109,9 +109,8 @@ struct BlendingWriter {
         chromaRow[x + 1] = map.blend(chromaRow[x + 1], second, x);
     }
     // Here each byte has the weight of its own column.
-    template <int32_t kBytes>
-    void chromaGroups(int32_t x, const uint8_t* values) const {
-        for (int32_t i = 0; i < kBytes; ++i) chromaRow[x + i] = map.blend(chromaRow[x + i], values[i], x + i);
+    void chromaGroup(int32_t x, const uint8_t* values) const {
+        for (int32_t i = 0; i < 8; ++i) chromaRow[x + i] = map.blend(chromaRow[x + i], values[i], x + i);
     }
     void noChroma(int32_t) const {}
 };

@@ -3,7 +3,7 @@
 #include <cstring>
 
 #include "core/wide_vectors.h"
-#include "image_proc/row_pair_warp.h"
+#include "image_proc/sample_groups.h"
 #include "qpanorama4/line_samples.h"
 
 namespace KAV_ENGINE {
@@ -11,29 +11,42 @@ namespace {
 
 constexpr int32_t kChunk = 64;  // pixels sampled at a time
 
-// Bilinear with 15-bit weights.
-template <int32_t rounding>
-void samplePairs(uint8_t* line, int32_t pairs, const Image* src, const LinePath& path) {
-    warp::finePairs<rounding>(line, pairs, {src->plane0, src->pitch0, src->width, src->height},
-                              {path.x, path.y}, {path.dx, path.dy});
-}
+struct LineWriter {
+    uint8_t* line;
 
-// Whether `count` pixels stay between the same two source rows.
-bool keepsRows(const LinePath& path, int32_t count) {
-    const int64_t end = (path.y & 32767) + int64_t{path.dy} * count;
-    return end >= 0 && end <= 32767;
+    [[gnu::always_inline]] void operator()(int32_t, int32_t n, Words samples, int32_t count) const {
+        storeBytes(line + n, samples, count);
+    }
+};
+
+template <Zero zero>
+KAV_WIDE_VECTORS void renderLuma(uint8_t* line, int32_t length, const Image* src, const LinePath& path) {
+    sampleLuma<zero>(
+        src, {length, 1, false}, [&](int32_t) { return path; }, LineWriter{line});
+}
+template <int32_t rounding>
+KAV_WIDE_VECTORS void renderPairs(uint8_t* line, int32_t pairs, const Image* src, const LinePath& path) {
+    samplePairs<rounding>(
+        src, {pairs, 1, false}, [&](int32_t) { return path; }, LineWriter{line});
+}
+KAV_WIDE_VECTORS void renderNearestPairs(uint8_t* line, int32_t pairs, const Image* src,
+                                         const LinePath& path) {
+    sampleNearestPairs(
+        src, {pairs, 1, false}, [&](int32_t) { return path; }, LineWriter{line});
 }
 
 bool hasSmallStep(const LinePath& path) {
     return path.dx >= 0 && path.dx < 49152;
 }
 
-// Eight bytes between the same two source rows, with weights relative to the first pixel.
+// Eight bytes, if they form a group.
 template <int32_t channels>
-void sampleGroup(uint8_t* line, const Image* src, const LinePath& path) {
-    const warp::GroupFinder<channels> groups({src->plane0, src->pitch0, src->width, src->height}, path.dx,
-                                             path.dy);
-    storeBytes(line, warp::mixGroup(groups.find(path.x, path.y)));
+KAV_WIDE_VECTORS bool renderGroup(uint8_t* line, const Image* src, const LinePath& path) {
+    const WarpSource source = {src->plane0, src->pitch0, src->width, src->height};
+    const GroupSampler<channels> groups(source, path.dx, path.dy);
+    if (!groups.keepsRows(path, groups.kPixels)) return false;
+    storeBytes(line, groups.sampleOne(path));
+    return true;
 }
 
 // The source's weight (Q15) along a line: `start` at the first pixel, `step` more at each further one.
@@ -54,7 +67,7 @@ void blendLumaSpan(uint8_t* line, Span span, const Image* src, const LinePath& p
     uint8_t samples[kChunk];
     for (int32_t done = span.begin; done < span.end; done += kChunk) {
         const int32_t count = std::min(kChunk, span.end - done);
-        sampleLine<Zero::kKeep>(samples, count, src, path.from(done));
+        renderLuma<Zero::kKeep>(samples, count, src, path.from(done));
         for (int32_t i = 0; i < count; ++i)
             line[done + i] = blendLuma(line[done + i], samples[i], ramp.at(done + i) >> 8);
     }
@@ -82,13 +95,13 @@ int32_t pairsOf(int32_t length) {
 
 }  // namespace
 
-KAV_WIDE_VECTORS void sampleLuma(uint8_t* line, int32_t length, const Image* src, const LinePath& path) {
-    sampleLine<Zero::kKeep>(line, length, src, path);
+void sampleLine(uint8_t* line, int32_t length, const Image* src, const LinePath& path) {
+    renderLuma<Zero::kKeep>(line, length, src, path);
 }
 
 Status QP4R_render_line_uint8(uint8_t* line, int32_t length, const Image* src, int32_t x, int32_t y,
                               int32_t dx, int32_t dy) {
-    renderLuma(line, length, src, {x, y, dx, dy});
+    renderLuma<Zero::kLiftUnlessEmpty>(line, length, src, {x, y, dx, dy});
     return kOk;
 }
 
@@ -99,14 +112,13 @@ Status QP4R_render_line_uint8_nocare(uint8_t* line, int32_t length, const Image*
     int32_t n = 0;
     for (; groups && n + 8 <= length; n += 8) {
         const LinePath at = path.from(n);
-        if (keepsRows(at, 8)) {
-            sampleGroup<1>(line + n, src, at);
+        if (renderGroup<1>(line + n, src, at)) {
             for (int32_t i = n; i < n + 8; ++i) line[i] = std::max<uint8_t>(line[i], 1);
         } else {
-            sampleLine<Zero::kLift>(line + n, 8, src, at);
+            renderLuma<Zero::kLift>(line + n, 8, src, at);
         }
     }
-    sampleLine<Zero::kLift>(line + n, length - n, src, path.from(n));
+    renderLuma<Zero::kLift>(line + n, length - n, src, path.from(n));
     return kOk;
 }
 
@@ -117,12 +129,9 @@ Status QP4R_render_line_uint88_nocare(uint8_t* line, int32_t length, const Image
     int32_t n = 0;
     for (; n < grouped; n += 4) {
         const LinePath at = path.from(n);
-        if (keepsRows(at, 4))
-            sampleGroup<2>(line + 2 * n, src, at);
-        else
-            samplePairs<0>(line + 2 * n, 4, src, at);
+        if (!renderGroup<2>(line + 2 * n, src, at)) renderPairs<0>(line + 2 * n, 4, src, at);
     }
-    samplePairs<0>(line + 2 * n, pairs - n, src, path.from(n));
+    renderPairs<0>(line + 2 * n, pairs - n, src, path.from(n));
     return kOk;
 }
 
@@ -134,7 +143,7 @@ Status QP4R_render_line_uint88nn(uint8_t* line, int32_t length, const Image* src
 
 Status QP4R_render_line_uint88nn_nocare(uint8_t* line, int32_t length, const Image* src, int32_t x, int32_t y,
                                         int32_t dx, int32_t dy) {
-    sampleNearestPairs(line, pairsOf(length), src, {x, y, dx, dy});
+    renderNearestPairs(line, pairsOf(length), src, {x, y, dx, dy});
     return kOk;
 }
 
@@ -154,12 +163,11 @@ Status QP4R_blend_line_uint8_nocare(uint8_t* line, int32_t length, const Image* 
     int32_t n = 0;
     for (; groups && n + 8 <= length; n += 8) {
         const LinePath at = path.from(n);
-        if (!keepsRows(at, 8)) {
+        uint8_t samples[8];
+        if (!renderGroup<1>(samples, src, at)) {
             blendLumaSpan(line, {n, n + 8}, src, path, ramp);
             continue;
         }
-        uint8_t samples[8];
-        sampleGroup<1>(samples, src, at);
         for (int32_t i = 0; i < 8; ++i) {  // the weights of a group are rounded from its first one
             const int32_t factor = ((ramp.at(n) >> 1) + ((1 + i * ramp.step) >> 1)) >> 7;
             line[n + i] = blendLuma(line[n + i], samples[i], std::clamp(factor, 0, 128));
@@ -173,13 +181,13 @@ Status QP4R_blend_line_uint88(uint8_t* line, int32_t length, const Image* src, i
                               int32_t dx, int32_t dy, uint16_t w0, uint16_t w1) {
     const LinePath path{x, y, dx, dy};
     const Span span = spanInside(path, pairsOf(length), src->width - 1, src->height - 1);
-    blendPairSpan<samplePairs<0>>(line, span, src, path, Ramp(w0, w1, length / 2));
+    blendPairSpan<renderPairs<0>>(line, span, src, path, Ramp(w0, w1, length / 2));
     return kOk;
 }
 
 Status QP4R_blend_line_uint88_nocare(uint8_t* line, int32_t length, const Image* src, int32_t x, int32_t y,
                                      int32_t dx, int32_t dy, uint16_t w0, uint16_t w1) {
-    blendPairSpan<samplePairs<1 << 19>>(line, {0, pairsOf(length)}, src, {x, y, dx, dy},
+    blendPairSpan<renderPairs<1 << 19>>(line, {0, pairsOf(length)}, src, {x, y, dx, dy},
                                         Ramp(w0, w1, length / 2));
     return kOk;
 }
@@ -187,14 +195,14 @@ Status QP4R_blend_line_uint88_nocare(uint8_t* line, int32_t length, const Image*
 Status QP4R_blend_line_uint88nn(uint8_t* line, int32_t length, const Image* src, int32_t x, int32_t y,
                                 int32_t dx, int32_t dy, uint16_t w0, uint16_t w1) {
     const LinePath path{x, y, dx, dy};
-    const Span span = spanNearest(path, pairsOf(length), src->width, src->height);
-    blendPairSpan<sampleNearestPairs>(line, span, src, path, Ramp(w0, w1, length / 2));
+    const Span span = spanInside(path.centred(), pairsOf(length), src->width, src->height);
+    blendPairSpan<renderNearestPairs>(line, span, src, path, Ramp(w0, w1, length / 2));
     return kOk;
 }
 
 Status QP4R_blend_line_uint88nn_nocare(uint8_t* line, int32_t length, const Image* src, int32_t x, int32_t y,
                                        int32_t dx, int32_t dy, uint16_t w0, uint16_t w1) {
-    blendPairSpan<sampleNearestPairs>(line, {0, pairsOf(length)}, src, {x, y, dx, dy},
+    blendPairSpan<renderNearestPairs>(line, {0, pairsOf(length)}, src, {x, y, dx, dy},
                                       Ramp(w0, w1, length / 2));
     return kOk;
 }

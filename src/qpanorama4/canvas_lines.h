@@ -13,6 +13,7 @@
 namespace KAV_ENGINE {
 
 struct Image;
+struct LinePath;
 
 // A sample of four empty (0) neighbours stays 0; any other is at least 1.
 Status QP4R_render_line_uint8(uint8_t* line, int32_t length, const Image* src, int32_t x, int32_t y,
@@ -46,5 +47,8 @@ Status QP4R_blend_line_uint88nn(uint8_t* line, int32_t length, const Image* src,
 Status QP4R_blend_line_uint88nn_nocare(uint8_t* line, int32_t length, const Image* src, int32_t x, int32_t y,
                                        int32_t dx, int32_t dy, uint16_t w0, uint16_t w1)
     KAV_SYMBOL(QP4R_blend_line_uint88nn_nocare);
+
+// Bilinear 8-bit samples as they are, 0 included. All lie inside the source.
+void sampleLine(uint8_t* line, int32_t length, const Image* src, const LinePath& path);
 
 }  // namespace KAV_ENGINE

@@ -1,12 +1,11 @@
 // The operations that render two rows at a time, line by line, along paths in Q15.
+#include <algorithm>
 #include <cstring>
-#include <type_traits>
 
 #include "core/numbers.h"
 #include "core/wide_vectors.h"
 #include "image/image.h"
 #include "image_proc/planes.h"
-#include "image_proc/row_pair_warp.h"
 #include "qpanorama4/canvas_lines.h"
 #include "qpanorama4/line_samples.h"
 #include "qpanorama4/quad_path.h"
@@ -15,171 +14,258 @@ namespace KAV_ENGINE {
 namespace {
 
 constexpr int32_t kWidestBlend = 128;
-constexpr int32_t kAhead = 64;  // bytes to the canvas that the next block blends into
 
-// What a row pair of the rectangle covers in the destination.
-struct RowPair {
-    uint8_t* luma[2];  // the second is null below the image's last row
-    uint8_t* chroma;   // null for an image without chroma
-};
-
-RowPair rowPairAt(const Image* dst, const Rectangle& to, int32_t row) {
-    const int32_t y = to.top + row;
-    return {{rowOf(dst, y) + to.left, y + 1 < dst->height ? rowOf(dst, y + 1) + to.left : nullptr},
-            dst->format == kUint8 ? nullptr : rowOf(dst, y >> 1, 1) + (to.left & ~1)};
-}
-
-// An image that a block is sampled from.
+// An image that a block is sampled from, with windows for kPixels, or for half as many chroma pairs.
+template <int32_t kPixels>
 struct Source {
     const Image* luma;
-    Image chroma;                                 // no pixels when the image is not semi-planar
-    bool holdsLuma = false, holdsChroma = false;  // the whole block, so that its lines need no tests
+    Image chroma;          // no pixels when the image is not semi-planar
+    bool isInner = false;  // see BlockLines
 
     explicit Source(const Image* image) : luma(image), chroma{} {
         if (image) Image_initSubImageUV(&chroma, image, 0, 0, image->width, image->height);
     }
     Source(const Image* image, const RowPairPath& path, int32_t width) : Source(image) {
-        if (!image) return;
-        holdsLuma = path.liesIn(width, [&](const LinePath& at, int32_t length) {
-            return spanInside(at, length, luma->width - 1, luma->height - 1);
+        constexpr int32_t kRowsBelow = 8;  // four in chroma
+        const auto isInside = [&](const LinePath& at) {
+            return at.x >= 0 && at.x >> 15 < image->width - 2 && at.y >= 0 &&
+                   at.y >> 15 < image->height - kRowsBelow;
+        };
+        isInner = image && width % 32 == 0 && path.isTrueForAll([&](const LinePath& line) {
+            return PixelFinder<1, kPixels>::isFlat(line) && PixelFinder<2, kPixels / 2>::isFlat(line) &&
+                   isInside(line) && isInside(line.from(width - 1));
         });
-        holdsChroma = path.liesIn((width + 1) / 2, [&](const LinePath& at, int32_t pairs) {
-            return spanNearest(chromaPath(at), pairs, chroma.width, chroma.height);
-        });
+    }
+
+    BlockLines lumaLines(int32_t width, int32_t count) const { return {width, count, isInner}; }
+    BlockLines chromaLines(int32_t width, int32_t count) const {
+        return {(width + 1) / 2, count, isInner && chroma.plane0};
+    }
+};
+using Frame = Source<8>;
+using Map = Source<kLanes>;  // smaller than a frame, so steps are short
+
+// The rows 0, 2, 4 ... or 1, 3, 5 ... of a rectangle, or the chroma rows that belong to them.
+struct Rows {
+    uint8_t* first;
+    ptrdiff_t pitch;
+    int32_t count;
+
+    uint8_t* operator[](int32_t row) const { return first + row * pitch; }
+};
+
+// An odd last row takes the one below it along, if the image has one.
+Rows lumaRows(const Image* image, const Rectangle& area, int32_t first) {
+    return {rowOf(image, area.top + first) + area.left, 2 * ptrdiff_t{image->pitch0},
+            std::min(area.height + 1, image->height - area.top + 1 - first) / 2};
+}
+Rows chromaRows(const Image* image, const Rectangle& area) {
+    if (image->format == kUint8) return {};
+    return {rowOf(image, area.top >> 1, 1) + (area.left & ~1), pitchOf(image, 1), (area.height + 1) / 2};
+}
+
+// Samples the frame's luma where the frame covers it. Without `testsBounds` it covers all.
+template <bool testsBounds, class PathOf, class Write>
+[[gnu::always_inline]] inline void sampleFrame(const Frame& frame, int32_t width, int32_t count,
+                                               const PathOf& pathOf, const Write& write) {
+    if constexpr (testsBounds) {
+        sampleLuma<Zero::kLiftUnlessEmpty>(frame.luma, frame.lumaLines(width, count), pathOf, write);
+        return;
+    }
+    for (int32_t line = 0; line < count; ++line) {
+        for (int32_t n = 0; n < width; n += kLanes) {
+            const int32_t pixels = std::min(width - n, kLanes);
+            const LinePath at = pathOf(line).from(n);
+            uint8_t samples[kLanes];
+            QP4R_render_line_uint8_nocare(samples, pixels, frame.luma, at.x, at.y, at.dx, at.dy);
+            write(line, n, loadNumbers(samples), pixels);
+        }
+    }
+}
+
+// Samples luma and chroma for a rectangle. writerOf(rows, isChroma) gives what writes to rows of it, see
+// sampleLuma.
+template <bool testsBounds, class WriterOf>
+[[gnu::always_inline]] inline void sampleRows(const Image* dst, const Rectangle& to, const Frame& frame,
+                                              const RowPairPath& path, const WriterOf& writerOf) {
+    for (int32_t i = 0; i < 2; ++i) {
+        const Rows rows = lumaRows(dst, to, i);
+        sampleFrame<testsBounds>(
+            frame, to.width, rows.count, [&](int32_t pair) { return path.luma(pair, i); },
+            writerOf(rows, false));
+    }
+    const Rows rows = chromaRows(dst, to);
+    sampleNearestPairs(
+        &frame.chroma, frame.chromaLines(to.width, rows.count),
+        [&](int32_t pair) { return chromaPath(path.luma(pair, 0)); }, writerOf(rows, true));
+}
+
+[[gnu::always_inline]] inline Words clamped(Words samples, int16_t least, int16_t most) {
+    const auto numbers = reinterpret_cast<Shorts>(samples);
+    const Shorts low = Shorts{} + least, high = Shorts{} + most;
+    return reinterpret_cast<Words>(numbers < low ? low : numbers > high ? high : numbers);
+}
+
+// Without `keepsZero`, samples are at least 1.
+template <bool keepsZero>
+struct RowWriter {
+    Rows rows;
+
+    [[gnu::always_inline]] void operator()(int32_t row, int32_t n, Words samples, int32_t count) const {
+        storeBytes(rows[row] + n, keepsZero ? samples : clamped(samples, 1, 255), count);
     }
 };
 
-// Render a line of `width` pixels, or its chroma pairs, and return the bytes that the frame covers. Without
-// `testsBounds` it covers all.
-template <bool testsBounds, class Value>
-[[gnu::always_inline]] inline Span renderFrameLuma(Value* line, int32_t width, const Source& frame,
-                                                   const LinePath& at) {
-    if constexpr (testsBounds) {
-        return renderLuma(line, width, frame.luma, at, frame.holdsLuma);
-    } else {
-        QP4R_render_line_uint8_nocare(line, width, frame.luma, at.x, at.y, at.dx, at.dy);
-        return {0, width};
-    }
-}
-
-template <bool testsBounds>
-[[gnu::always_inline]] inline Span renderFrameChroma(uint8_t* line, int32_t width, const Source& frame,
-                                                     const LinePath& at) {
-    if constexpr (testsBounds) {
-        const Span pairs = renderNearestPairs(line, (width + 1) / 2, &frame.chroma, at, frame.holdsChroma);
-        return {2 * pairs.begin, std::min(2 * pairs.end, width)};
-    } else {
-        QP4R_render_line_uint88nn_nocare(line, width, &frame.chroma, at.x, at.y, at.dx, at.dy);
-        return {0, width};
-    }
-}
-
-template <bool testsBounds>
+template <bool testsBounds, bool keepsZero = true>
 KAV_WIDE_VECTORS void renderQuad(Image* dst, const Rectangle& to, const Image* src, const int32_t* srcX,
                                  const int32_t* srcY) {
     if (to.empty()) return;
     const RowPairPath path(srcX, srcY, to.width, to.height);
-    const Source frame(src, path, to.width);
-    for (int32_t pair = 0; 2 * pair < to.height; ++pair) {
-        const RowPair rows = rowPairAt(dst, to, 2 * pair);
-        if (rows.chroma)
-            renderFrameChroma<testsBounds>(rows.chroma, to.width, frame, chromaPath(path.luma(pair, 0)));
-        for (int32_t i = 0; i < 2; ++i)
-            if (rows.luma[i]) renderFrameLuma<testsBounds>(rows.luma[i], to.width, frame, path.luma(pair, i));
-    }
+    sampleRows<testsBounds>(dst, to, Frame(src, path, to.width), path,
+                            [](const Rows& rows, bool) { return RowWriter<keepsZero>{rows}; });
 }
 
-// The colour map's chroma pairs along a line: bilinear, 128 outside the map, the last column and row as they
-// are.
-KAV_WIDE_VECTORS void renderOffsets(uint8_t* line, int32_t width, const Image* map, const LinePath& path) {
-    const int32_t pairs = (width + 1) / 2;
-    std::memset(line, 128, 2 * pairs);
-    const Span inside = spanInside(path, pairs, map->width, map->height);
-    const Span mixed = spanInside(path, pairs, map->width - 1, map->height - 1);
-    const auto copy = [&](int32_t begin, int32_t end) {
-        for (int32_t i = begin; i < end; ++i) {
-            const LinePath at = path.from(i);
-            std::memcpy(line + 2 * i, rowOf(map, at.y >> 15) + 2 * (at.x >> 15), 2);
-        }
-    };
-    copy(inside.begin, std::min(mixed.begin, inside.end));
-    copy(mixed.end, inside.end);
-    const LinePath first = path.from(mixed.begin);
-    warp::finePairs(line + 2 * mixed.begin, mixed.length(),
-                    {map->plane0, map->pitch0, map->width, map->height}, {first.x, first.y},
-                    {first.dx, first.dy});
-}
+constexpr int32_t kPairsAtOnce = 16;
+
+// A map and the line that each row pair takes through it.
+struct MapLines {
+    Map map;
+    LinePath lines[kPairsAtOnce];
+};
+
+// A number for each column of each row pair.
+struct Columns {
+    alignas(32) uint16_t numbers[kPairsAtOnce][kWidestBlend + kLanes];
+
+    [[gnu::always_inline]] Words at(int32_t pair, int32_t n) const {
+        Words words;
+        std::memcpy(&words, numbers[pair] + n, sizeof words);
+        return words;
+    }
+    [[gnu::always_inline]] void set(int32_t pair, int32_t n, Words words, int32_t count = kLanes) {
+        std::memcpy(numbers[pair] + n, &words, 2 * count);
+    }
+};
+
+// How a colour map changes a frame. Corrected samples are at least 1, even if all offsets are 0.
+enum class Correction { kNone, kZero, kOffsets };
 
 // Blends row pairs of a frame into a canvas through a blend map and, if there is one, a colour map.
-template <bool testsBounds>
 class RowPairBlender {
   public:
-    RowPairBlender(Image* canvas, const Rectangle& to, const Source& frame, const Source& weights,
-                   const Source& colours)
-        : canvas_(canvas), to_(to), frame_(frame), weights_(weights), colours_(colours) {}
-
-    // The maps are sampled along one path for both rows.
-    [[gnu::always_inline]] void blend(int32_t pair, const RowPairPath& path, const LinePath& weightPath,
-                                      const LinePath& colourPath) {
-        const RowPair rows = rowPairAt(canvas_, to_, 2 * pair);
-        for (const uint8_t* line : {rows.luma[0], rows.luma[1], rows.chroma})
-            if (line) __builtin_prefetch(line + kAhead, 1);
-        const LinePath pairPath = chromaPath(path.luma(pair, 0));
-        // Long before they are mixed: small writes take a while until they can be read as vectors.
-        const Span pairs =
-            rows.chroma ? renderFrameChroma<testsBounds>(pairSamples_, to_.width, frame_, pairPath) : Span{};
-        makeFactors(rows, weightPath);
-        if (colours_.luma) {
-            std::fill(offsets_, offsets_ + to_.width, 128);
-            renderLuma(offsets_, to_.width, colours_.luma, colourPath, colours_.holdsLuma);
+    template <bool testsBounds>
+    void blend(Image* canvas, const Rectangle& to, const Frame& frame, const RowPairPath& path,
+               const MapLines& weights, const MapLines& colours, Correction correction) {
+        makeFactors(canvas, to, weights);
+        if (correction == Correction::kNone) {
+            mix<testsBounds, Correction::kNone>(canvas, to, frame, path);
+        } else if (correction == Correction::kZero) {
+            mix<testsBounds, Correction::kZero>(canvas, to, frame, path);
+        } else {
+            makeOffsets(to, colours);
+            mix<testsBounds, Correction::kOffsets>(canvas, to, frame, path);
         }
-        for (int32_t i = 0; i < 2; ++i) {
-            if (!rows.luma[i]) continue;
-            const Span span = renderFrameLuma<testsBounds>(samples_, to_.width, frame_, path.luma(pair, i));
-            mix(rows.luma[i], span, samples_, offsets_);
-        }
-        if (!rows.chroma) return;
-        if (colours_.luma) renderOffsets(pairOffsets_, to_.width, &colours_.chroma, chromaPath(colourPath));
-        mix(rows.chroma, pairs, pairSamples_, pairOffsets_);
     }
 
   private:
-    // One factor for each column, 0 to 128: whole where the canvas is empty in one of the rows.
-    [[gnu::always_inline]] void makeFactors(const RowPair& rows, const LinePath& at) {
-        if (!weights_.holdsLuma) std::fill(factors_, factors_ + to_.width, 128);
-        renderLuma(factors_, to_.width, weights_.luma, at, weights_.holdsLuma);
-        const uint8_t* first = rows.luma[0];
-        const uint8_t* second = rows.luma[1] ? rows.luma[1] : first;
-        for (int32_t i = 0; i < to_.width; ++i) {
-            const auto half = static_cast<uint16_t>((factors_[i] + 1) >> 1);
-            factors_[i] = std::min(first[i], second[i]) == 0 ? 128 : half;
-        }
+    // Luma along the first row of each pair, 128 outside the map.
+    [[gnu::always_inline]] static void sampleMap(Columns& values, const Rectangle& to, const MapLines& map) {
+        const int32_t pairs = (to.height + 1) / 2;
+        if (!map.map.isInner)
+            for (int32_t pair = 0; pair < pairs; ++pair)
+                std::fill(values.numbers[pair], values.numbers[pair] + to.width, 128);
+        sampleLuma<Zero::kLiftUnlessEmpty, kLanes>(
+            map.map.luma, map.map.lumaLines(to.width, pairs), [&](int32_t pair) { return map.lines[pair]; },
+            [&](int32_t pair, int32_t n, Words samples, int32_t count) {
+                values.set(pair, n, samples, count);
+            });
     }
 
-    template <class Sample, class Offset>
-    [[gnu::always_inline]] void mix(uint8_t* __restrict line, Span span, const Sample* samples,
-                                    const Offset* offsets) const {
-        const auto blend = [&](int32_t i, int16_t sample) {
-            const auto sum = static_cast<int16_t>(sample * factors_[i] + line[i] * (128 - factors_[i]) + 64);
-            line[i] = static_cast<uint8_t>(sum >> 7);
-        };
-        if (colours_.luma) {
-            for (int32_t i = span.begin; i < span.end; ++i) {
-                const auto corrected = static_cast<int16_t>(samples[i] + offsets[i] - 128);
-                blend(i, std::clamp<int16_t>(corrected, 1, 255));
+    // The frame's share of each column, negative, in 1/128: all where the canvas is empty in one of the rows.
+    KAV_WIDE_VECTORS void makeFactors(const Image* canvas, const Rectangle& to, const MapLines& weights) {
+        sampleMap(factors_, to, weights);
+        const Rows first = lumaRows(canvas, to, 0), second = lumaRows(canvas, to, 1);
+        for (int32_t pair = 0; pair < first.count; ++pair) {
+            const uint8_t *above = first[pair], *below = pair < second.count ? second[pair] : above;
+            for (int32_t n = 0; n < to.width; n += kLanes) {
+                const int32_t count = std::min(to.width - n, kLanes);
+                const Words a = loadNumbers(above + n, count), b = loadNumbers(below + n, count);
+                const Words share = (factors_.at(pair, n) + 1) >> 1;
+                factors_.set(pair, n, (a < b ? a : b) == 0 ? -128 : -share);
             }
-        } else {
-            for (int32_t i = span.begin; i < span.end; ++i) blend(i, static_cast<int16_t>(samples[i]));
+            factors_.numbers[pair][to.width] = 0;  // the second byte of an odd width's last pair stays
         }
     }
 
-    Image* const canvas_;
-    const Rectangle to_;
-    const Source &frame_, &weights_, &colours_;
-    std::conditional_t<testsBounds, uint16_t, uint8_t> samples_[kWidestBlend];
-    uint16_t factors_[kWidestBlend], offsets_[kWidestBlend];
-    uint8_t pairSamples_[kWidestBlend], pairOffsets_[kWidestBlend];
+    // The colour map's luma, and its chroma pairs: bilinear, 128 outside the map, the last column and row as
+    // they are.
+    KAV_WIDE_VECTORS void makeOffsets(const Rectangle& to, const MapLines& colours) {
+        sampleMap(lumaOffsets_, to, colours);
+        const Image* map = &colours.map.chroma;
+        const BlockLines lines = colours.map.chromaLines(to.width, (to.height + 1) / 2);
+        const auto pathOf = [&](int32_t pair) { return chromaPath(colours.lines[pair]); };
+        for (int32_t pair = 0; !lines.isInner && pair < lines.count; ++pair) {
+            const LinePath path = pathOf(pair);
+            const Span inside = spanInside(path, lines.width, map->width, map->height);
+            uint16_t* line = chromaOffsets_.numbers[pair];
+            std::fill(line, line + 2 * lines.width, 128);
+            for (int32_t i = inside.begin; i < inside.end; ++i) {
+                const LinePath at = path.from(i);
+                const uint8_t* from = rowOf(map, at.y >> 15) + 2 * (at.x >> 15);
+                line[2 * i] = from[0];
+                line[2 * i + 1] = from[1];
+            }
+        }
+        samplePairs<0, kLanes / 2>(map, lines, pathOf,
+                                   [&](int32_t pair, int32_t n, Words samples, int32_t count) {
+                                       chromaOffsets_.set(pair, n, samples, count);
+                                   });
+    }
+
+    // Mixes samples into rows.
+    template <Correction correction>
+    struct Mixer {
+        Rows rows;
+        const Columns &factors, &offsets;
+
+        [[gnu::always_inline]] void operator()(int32_t row, int32_t n, Words samples, int32_t count) const {
+            uint8_t* to = rows[row] + n;
+            __builtin_prefetch(to + kAhead, 1);
+            if (correction == Correction::kOffsets) samples += offsets.at(row, n) - 128;
+            if (correction != Correction::kNone) samples = clamped(samples, 1, 255);
+            const Words old = loadNumbers(to, count);
+            storeBytes(to, old + roundedProducts(old - samples, factors.at(row, n) * 256), count);
+        }
+    };
+
+    template <bool testsBounds, Correction correction>
+    KAV_WIDE_VECTORS void mix(const Image* canvas, const Rectangle& to, const Frame& frame,
+                              const RowPairPath& path) const {
+        sampleRows<testsBounds>(canvas, to, frame, path, [&](const Rows& rows, bool isChroma) {
+            return Mixer<correction>{rows, factors_, isChroma ? chromaOffsets_ : lumaOffsets_};
+        });
+    }
+
+    static constexpr int32_t kAhead = 64;  // bytes to the canvas that the next block blends into
+
+    Columns factors_, lumaOffsets_, chromaOffsets_;
 };
+
+// Blends a rectangle. findLines(pair, weights, colours) gives the lines that a row pair takes through the
+// maps.
+template <bool testsBounds, class FindLines>
+void blendRows(Image* canvas, const Rectangle& to, const Frame& frame, const RowPairPath& path,
+               MapLines& weights, MapLines& colours, Correction correction, const FindLines& findLines) {
+    RowPairBlender blender;
+    const int32_t pairs = (to.height + 1) / 2;
+    for (int32_t first = 0; first < pairs; first += kPairsAtOnce) {
+        const int32_t count = std::min(pairs - first, kPairsAtOnce);
+        for (int32_t i = 0; i < count; ++i) findLines(first + i, weights.lines[i], colours.lines[i]);
+        const Rectangle part = {to.left, to.top + 2 * first, to.width,
+                                std::min(to.height - 2 * first, 2 * count)};
+        blender.blend<testsBounds>(canvas, part, frame, path.from(first), weights, colours, correction);
+    }
+}
 
 // A map's corner positions, Q12.
 struct MapQuad {
@@ -187,10 +273,31 @@ struct MapQuad {
     const int32_t *x, *y;
 };
 
+// Whether a map's plane has one value all over a block. `bits` is how many fraction bits the corners have
+// there.
+bool isEven(const Image* plane, const MapQuad& quad, int32_t bits, uint8_t value) {
+    const auto [minX, maxX] = std::minmax_element(quad.x, quad.x + 4);
+    const auto [minY, maxY] = std::minmax_element(quad.y, quad.y + 4);
+    const int32_t left = (*minX >> bits) - 1, right = (*maxX >> bits) + 2;  // with all neighbours
+    const int32_t top = (*minY >> bits) - 1, bottom = (*maxY >> bits) + 2;
+    if (left < 0 || top < 0 || right >= plane->width || bottom >= plane->height) return false;
+    const int32_t channels = plane->format == kUint88 ? 2 : 1, bytes = (right - left + 1) * channels;
+    for (int32_t y = top; y <= bottom; ++y) {
+        const uint8_t* row = rowOf(plane, y) + left * channels;
+        if (row[0] != value || std::memcmp(row, row + 1, bytes - 1) != 0) return false;
+    }
+    return true;
+}
+
+// Whether a colour map changes nothing in a block, but that samples of 0 become 1.
+bool isNeutral(const MapQuad& colours) {
+    const Map map(colours.map);
+    return isEven(map.luma, colours, 12, 128) && isEven(&map.chroma, colours, 13, 128);
+}
+
 template <bool testsBounds>
-KAV_WIDE_VECTORS Status renderBlock(Image* canvas, const Rectangle& to, const Image* frame,
-                                    const int32_t* srcX, const int32_t* srcY, const MapQuad& weights,
-                                    const MapQuad& colours) {
+Status renderBlock(Image* canvas, const Rectangle& to, const Image* frame, const int32_t* srcX,
+                   const int32_t* srcY, const MapQuad& weights, const MapQuad& colours) {
     if (to.empty()) return kOk;
     if (!weights.map) {
         if (colours.map) return kInvalidArgument;
@@ -198,14 +305,27 @@ KAV_WIDE_VECTORS Status renderBlock(Image* canvas, const Rectangle& to, const Im
         return kOk;
     }
     if (to.width > kWidestBlend) return kInvalidArgument;
+
+    // Most of a frame has its full weight and is not corrected.
+    const Correction correction = !colours.map         ? Correction::kNone
+                                  : isNeutral(colours) ? Correction::kZero
+                                                       : Correction::kOffsets;
+    if (correction != Correction::kOffsets && to.width % 2 == 0 && isEven(weights.map, weights, 12, 255)) {
+        correction == Correction::kNone ? renderQuad<testsBounds>(canvas, to, frame, srcX, srcY)
+                                        : renderQuad<testsBounds, false>(canvas, to, frame, srcX, srcY);
+        return kOk;
+    }
+
     const RowPairPath path(srcX, srcY, to.width, to.height),
         weightPath(weights.x, weights.y, to.width, to.height),
         colourPath = colours.map ? RowPairPath(colours.x, colours.y, to.width, to.height) : weightPath;
-    const Source source(frame, path, to.width), weightMap(weights.map, weightPath, to.width),
-        colourMap(colours.map, colourPath, to.width);
-    RowPairBlender<testsBounds> blender(canvas, to, source, weightMap, colourMap);
-    for (int32_t pair = 0; 2 * pair < to.height; ++pair)
-        blender.blend(pair, path, weightPath.luma(pair, 0), colourPath.luma(pair, 0));
+    MapLines weightLines = {Map(weights.map, weightPath, to.width), {}},
+             colourLines = {Map(colours.map, colourPath, to.width), {}};
+    blendRows<testsBounds>(canvas, to, Frame(frame, path, to.width), path, weightLines, colourLines,
+                           correction, [&](int32_t pair, LinePath& weight, LinePath& colour) {
+                               weight = weightPath.luma(pair, 0);
+                               colour = colourPath.luma(pair, 0);
+                           });
     return kOk;
 }
 
@@ -234,12 +354,13 @@ Status blendQuad(Image* canvas, const int32_t* dstX, const int32_t* dstY, const 
     if (to.empty()) return kOk;
     if (to.width > kWidestBlend) return kInvalidArgument;
     const RowPairPath path(srcX, srcY, to.width, to.height);
-    const Source source(frame, path, to.width), weightMap(weights.map), colourMap(colours.map);
-    RowPairBlender<testsBounds> blender(canvas, to, source, weightMap, colourMap);
-    for (int32_t pair = 0; 2 * pair < to.height; ++pair) {
-        blender.blend(pair, path, weights.path(path.luma(pair, 1), frame),
-                      colours.map ? colours.path(path.luma(pair, 0), frame) : LinePath{});
-    }
+    MapLines weightLines = {Map(weights.map), {}}, colourLines = {Map(colours.map), {}};
+    const Correction correction = colours.map ? Correction::kOffsets : Correction::kNone;
+    blendRows<testsBounds>(canvas, to, Frame(frame, path, to.width), path, weightLines, colourLines,
+                           correction, [&](int32_t pair, LinePath& weight, LinePath& colour) {
+                               weight = weights.path(path.luma(pair, 1), frame);
+                               if (colours.map) colour = colours.path(path.luma(pair, 0), frame);
+                           });
     return kOk;
 }
 

@@ -4,8 +4,8 @@
 #include <algorithm>
 
 #include "core/numbers.h"
+#include "image_proc/line_path.h"
 #include "qpanorama4/canvas_quads.h"
-#include "qpanorama4/line_path.h"
 
 namespace KAV_ENGINE {
 
@@ -63,6 +63,13 @@ class RowPairAxis {
     }
     int32_t step(int32_t pair, int32_t row) const { return advance(step_[row], stepGrowth_, pair); }
 
+    RowPairAxis from(int32_t pair) const {
+        RowPairAxis rest = *this;
+        rest.start_ = start(pair, 0);
+        for (int32_t row = 0; row < 2; ++row) rest.step_[row] = step(pair, row);
+        return rest;
+    }
+
   private:
     int32_t start_, pairStep_, step_[2], stepGrowth_;
 };
@@ -77,14 +84,19 @@ class RowPairPath {
         return {x_.start(pair, row), y_.start(pair, row), x_.step(pair, row), y_.step(pair, row)};
     }
 
-    // Whether an area holds the whole block, when span(line, length) tells which part of a line it holds.
-    // From line to line positions change evenly, so the outermost lines decide.
-    template <class FindSpan>
-    bool liesIn(int32_t length, const FindSpan& span) const {
-        const auto isInside = [&](int32_t pair, int32_t row) {
-            return span(luma(pair, row), length).length() == length;
-        };
-        return isInside(0, 0) && isInside(0, 1) && isInside(lastPair_, 0) && isInside(lastPair_, 1);
+    RowPairPath from(int32_t pair) const {
+        RowPairPath rest = *this;
+        rest.x_ = x_.from(pair);
+        rest.y_ = y_.from(pair);
+        rest.lastPair_ -= pair;
+        return rest;
+    }
+
+    // Whether something is true of all luma lines. They change evenly, so the outermost ones decide.
+    template <class IsTrue>
+    bool isTrueForAll(const IsTrue& isTrue) const {
+        return isTrue(luma(0, 0)) && isTrue(luma(0, 1)) && isTrue(luma(lastPair_, 0)) &&
+               isTrue(luma(lastPair_, 1));
     }
 
   private:

@@ -63,7 +63,7 @@ class RowBlender {
 
     void blendLuma(uint8_t* __restrict line, int32_t length, const LinePath& path) {
         uint8_t samples[kWidth], offsets[kWidth];
-        sampleLuma(samples, length, frame_, finePath(path));
+        sampleLine(samples, length, frame_, finePath(path));
         if (corrects) colours_.readLuma(offsets, length, path);
         weights_.readLuma(factors_, length, path);
         for (int32_t i = 0; i < length; ++i) {

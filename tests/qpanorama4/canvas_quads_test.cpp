@@ -1,5 +1,7 @@
 #include "qpanorama4/canvas_quads.h"
 
+#include <algorithm>
+
 #include "support/test_image.h"
 
 namespace KAV_ENGINE {
@@ -218,6 +220,69 @@ TEST(CanvasQuads, BlockRefusesWhatItCannotBlend) {
     EXPECT_EQ(block.render(true, false, 129), kInvalidArgument);
     EXPECT_EQ(block.render(true, true, 0), kOk);
     EXPECT_TRUE(block.to == before);
+}
+
+// The part of an image that a quadrilateral needs, up to its lower right end.
+TestImage croppedTo(TestImage image, const Quad& needed) {
+    const auto sizeOf = [](const int32_t* corners) {
+        return ((*std::max_element(corners, corners + 4) >> 12) + 4) & ~1;
+    };
+    TestImage part(image->format, sizeOf(needed.x), sizeOf(needed.y));
+    for (int32_t plane = 0; plane < 2; ++plane)
+        part.fill([&](int32_t x, int32_t y) { return image.at(x, y, plane); }, plane);
+    return part;
+}
+
+// Blocks well inside a frame, and those whose maps are even, take short cuts.
+TEST(CanvasQuads, BlocksDoNotDependOnWhatLiesAroundThem) {
+    const struct {
+        double zoom, roll;
+        bool hasEvenMaps;
+    } cases[] = {{1, 0, false},       {1.02, 0.03, false}, {0.97, -0.08, false}, {1.7, 0.01, false},
+                 {0.3, -0.02, false}, {1, 0.2, false},     {2.5, 0, false},      {1.01, 0.02, true}};
+    for (const auto& c : cases) {
+        TestImage to(kYuv420Semiplanar, 40, 40), frame(kYuv420Semiplanar, 200, 160), weights(kUint8, 100, 80),
+            offsets(kYuv420Semiplanar, 100, 80);
+        to.noise(1, 40);  // some of it is empty
+        frame.noise(2, c.hasEvenMaps ? 3 : 256);
+        weights.noise(3);
+        offsets.noise(4);
+        if (c.hasEvenMaps) {
+            weights.set(255);
+            offsets.set(128);
+        }
+        Quad source, half;
+        for (int32_t i = 0; i < 4; ++i) {
+            const double x = i % 2 * 32 * c.zoom, y = i / 2 * 32 * c.zoom, keystone = i == 3 ? 0.7 : 0;
+            source.x[i] = static_cast<int32_t>(4096 * (20.3 + x - y * c.roll + keystone));
+            source.y[i] = static_cast<int32_t>(4096 * (15.9 + y + x * c.roll));
+            half.x[i] = source.x[i] / 2;
+            half.y[i] = source.y[i] / 2;
+        }
+        for (int32_t maps = 0; maps < 3; ++maps) {
+            const auto render = [&](TestImage from, TestImage blend, TestImage correct) {
+                TestImage canvas = to;
+                EXPECT_EQ(QPanorama4ImageFunc_blockRender(
+                              canvas, 4, 6, 32, 32, from, source.x, source.y,
+                              maps > 0 ? static_cast<Image*>(blend) : nullptr, half.x, half.y,
+                              maps > 1 ? static_cast<Image*>(correct) : nullptr, half.x, half.y),
+                          kOk);
+                return canvas;
+            };
+            EXPECT_TRUE(render(frame, weights, offsets) ==
+                        render(croppedTo(frame, source), croppedTo(weights, half), croppedTo(offsets, half)))
+                << c.zoom << " " << c.roll << " " << maps;
+        }
+    }
+}
+
+TEST(CanvasQuads, BlocksTakeHalfTheFrameWhereTheBlendMapEnds) {
+    Block block;
+    block.area = rectangle(12, 2, 8, 4);  // four columns of the map are left
+    block.weights.set(255);
+    EXPECT_EQ(block.render(), kOk);
+    EXPECT_EQ(block.to.row(2),
+              (Bytes{50, 50, 50, 50, 150, 150, 150, 100, 100, 100, 100, 100, 50, 50, 50, 50}));
 }
 
 TEST(CanvasQuads, EveryMachineGivesTheSameBytes) {

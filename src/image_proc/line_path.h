@@ -1,4 +1,4 @@
-// The path of one destination line through a source plane, and lines sampled along it.
+// The path of one destination line through a source plane.
 #pragma once
 
 #include <algorithm>
@@ -7,13 +7,21 @@
 
 namespace KAV_ENGINE {
 
-struct Image;
-
 // Pixel n samples the source at (x + n * dx, y + n * dy).
 struct LinePath {
     int32_t x, y, dx, dy;
 
     LinePath from(int32_t n) const { return {advance(x, dx, n), advance(y, dy, n), dx, dy}; }
+    // With the nearest pixels at whole positions.
+    LinePath centred() const { return {advance(x, 16384), advance(y, 16384), dx, dy}; }
+    LinePath operator+(const LinePath& other) const { return plus(other, 1); }
+    LinePath operator-(const LinePath& other) const { return plus(other, -1); }
+
+  private:
+    LinePath plus(const LinePath& other, int32_t times) const {
+        return {advance(x, other.x, times), advance(y, other.y, times), advance(dx, other.dx, times),
+                advance(dy, other.dy, times)};
+    }
 };
 
 struct Span {
@@ -37,15 +45,5 @@ inline Span spanInside(const LinePath& path, int32_t length, int32_t columns, in
     while (span.begin < span.end && !inside(span.end - 1)) --span.end;
     return span;
 }
-
-// The same for samples that take the nearest source pixel.
-inline Span spanNearest(const LinePath& path, int32_t length, int32_t columns, int32_t rows) {
-    constexpr int32_t kHalf = 1 << 14;
-    return spanInside({advance(path.x, kHalf), advance(path.y, kHalf), path.dx, path.dy}, length, columns,
-                      rows);
-}
-
-// Bilinear samples as they are, 0 included; all lie inside the source.
-void sampleLuma(uint8_t* line, int32_t length, const Image* src, const LinePath& path);
 
 }  // namespace KAV_ENGINE
