@@ -1,5 +1,7 @@
 #include "image_proc/warp.h"
 
+#include <optional>
+
 #include "concurrent/bands.h"
 #include "core/numbers.h"
 #include "image_proc/planes.h"
@@ -13,6 +15,7 @@ using RowWarp = void (*)(const Image* dst, const Image* src, const WarpBlock& bl
                          WarpFlags flags);
 
 constexpr int32_t kBlock = 128;  // the projection is exact at the corners of blocks of this size
+constexpr int32_t kBlocksAtOnce = 32;
 
 // Pixels go into the destination as they come, so both sides need the same ones; chroma needs chroma.
 bool haveSamePixels(const Image* dst, const Image* src) {
@@ -35,18 +38,30 @@ bool project(WarpCorner* out, int32_t column, int32_t row, const double* m) {
     return true;
 }
 
-// Blocks with a corner that cannot be projected stay as they are.
-void warpBlock(Image* dst, const Image* src, const double* matrix, WarpArea area, RowWarp warpRow,
-               WarpFlags flags) {
+// Leaves `block` empty if a corner cannot be projected: the destination stays as it is there.
+void projectBlock(std::optional<WarpBlock>& block, const Image* src, const double* matrix, WarpArea area) {
     WarpQuad quad;
-    if (!project(&quad.topLeft, area.left, area.top, matrix) ||
-        !project(&quad.bottomLeft, area.left, area.bottom, matrix) ||
-        !project(&quad.topRight, area.right, area.top, matrix) ||
-        !project(&quad.bottomRight, area.right, area.bottom, matrix)) {
-        return;
+    if (project(&quad.topLeft, area.left, area.top, matrix) &&
+        project(&quad.bottomLeft, area.left, area.bottom, matrix) &&
+        project(&quad.topRight, area.right, area.top, matrix) &&
+        project(&quad.bottomRight, area.right, area.bottom, matrix)) {
+        block.emplace(area, quad, src);
     }
-    const WarpBlock block(area, quad, src);
-    for (int32_t y = area.top; y < area.bottom; ++y) warpRow(dst, src, block, y, flags);
+}
+
+// Draws blocks that lie side by side. They go down together, because memory is read and written fastest
+// along its rows.
+void warpBlocks(Image* dst, const Image* src, const double* matrix, WarpArea area, RowWarp warpRow,
+                WarpFlags flags) {
+    std::optional<WarpBlock> blocks[kBlocksAtOnce];
+    for (int32_t left = area.left, i = 0; left < area.right; left += kBlock, ++i) {
+        const int32_t right = std::min(left + kBlock, area.right);
+        projectBlock(blocks[i], src, matrix, {left, area.top, right, area.bottom});
+    }
+    for (int32_t y = area.top; y < area.bottom; ++y) {
+        for (const std::optional<WarpBlock>& block : blocks)
+            if (block) warpRow(dst, src, *block, y, flags);
+    }
 }
 
 Status warpImage(ImageProc* proc, Image* dst, const Image* src, const double* matrix, WarpFlags flags) {
@@ -61,10 +76,10 @@ Status warpImage(ImageProc* proc, Image* dst, const Image* src, const double* ma
     const Bands quarters = {dst->height, 4, 32};
     return forBands(proc->executor, quarters, [&](Band band) {
         for (int32_t top = band.begin; top < band.end; top += kBlock) {
-            for (int32_t left = 0; left < dst->width; left += kBlock) {
-                const WarpArea area = {left, top, std::min(left + kBlock, dst->width),
+            for (int32_t left = 0; left < dst->width; left += kBlocksAtOnce * kBlock) {
+                const WarpArea area = {left, top, std::min(left + kBlocksAtOnce * kBlock, dst->width),
                                        std::min(top + kBlock, band.end)};
-                warpBlock(dst, src, matrix, area, warpRow, flags);
+                warpBlocks(dst, src, matrix, area, warpRow, flags);
             }
         }
         return kOk;

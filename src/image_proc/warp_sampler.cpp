@@ -65,6 +65,11 @@ void warpSamples(const Image* dst, const Image* src, const WarpBlock& block, int
     fill(regions.end, block.right);
 }
 
+LinePath pathOf(const WarpRow& row) {
+    return {static_cast<int32_t>(row.x), static_cast<int32_t>(row.y), static_cast<int32_t>(row.dx),
+            static_cast<int32_t>(row.dy)};
+}
+
 // One byte between four neighbours with 15-bit weights; `across` is the distance to the right one.
 uint8_t fineSample(const Spot& spot, int32_t at, int32_t across) {
     const uint8_t *p0 = spot.row + at, *p1 = spot.below + at;
@@ -139,11 +144,7 @@ class LumaRun {
         return Spot(src_, 0, at.x, at.y);
     }
 
-    LinePath pathAt(int32_t x) const {
-        const WarpRow at = row_.from(x - left_);
-        return {static_cast<int32_t>(at.x), static_cast<int32_t>(at.y), static_cast<int32_t>(at.dx),
-                static_cast<int32_t>(at.dy)};
-    }
+    LinePath pathAt(int32_t x) const { return pathOf(row_.from(x - left_)); }
 
     uint8_t* const out_;
     const Image* const src_;
@@ -215,6 +216,16 @@ void interpolatePairs(uint8_t* out, const Image* src, WarpRow at, int32_t begin,
     }
 }
 
+// The nearest pairs above and to the left.
+KAV_WIDE_VECTORS void copyPairs(uint8_t* out, const WarpSource& chroma, const LinePath& path, int32_t pairs) {
+    const PixelFinder<2> finder(chroma);
+    for (int32_t n = 0; n < pairs; n += kLanes) {
+        const int32_t count = std::min(pairs - n, kLanes);
+        const Words found = finder.find(path.from(n), count, {0}).bytes[0];
+        std::memcpy(out + 2 * n, &found, 2 * count);
+    }
+}
+
 void warpChromaRow(uint8_t* out, const WarpBlock& block, const Image* src, const WarpRow& row,
                    WarpFlags flags) {
     // A pair belongs to the block of its first column.
@@ -234,12 +245,8 @@ void warpChromaRow(uint8_t* out, const WarpBlock& block, const Image* src, const
         return at;
     };
     const auto copy = [&](int32_t begin, int32_t end) {
-        WarpRow at = positionOf(begin);
-        for (int32_t x = begin; x < end; x += 2, at = at.from(1)) {
-            const Spot spot(src, 1, at.x, at.y);
-            out[x] = spot.row[2 * spot.column];
-            out[x + 1] = spot.row[2 * spot.column + 1];
-        }
+        copyPairs(out + begin, {src->plane1, src->pitch1, src->width / 2, src->height / 2},
+                  pathOf(positionOf(begin)), (end - begin + 1) / 2);
     };
     if (flags.fillOutside) {
         std::fill(out + left, out + regions.begin, uint8_t{128});
