@@ -61,11 +61,6 @@ inline Bytes16 loadBytes(const uint8_t* bytes) {
     std::memcpy(&result, bytes, sizeof result);
     return result;
 }
-inline Words8 loadWords(const uint16_t* words) {
-    Words8 result;
-    std::memcpy(&result, words, sizeof result);
-    return result;
-}
 
 // The low halves of eight numbers.
 inline Words8 lowWords(Longs4 first, Longs4 second) {

@@ -174,4 +174,12 @@ template <int32_t kRounding = 0>
            mix(bytes[0] >> 8, bytes[1] >> 8, bytes[2] >> 8, bytes[3] >> 8) << 8;
 }
 
+// One byte between four neighbours, `across` bytes apart along the row, with 15-bit weights, truncated.
+inline uint8_t fineSample(const uint8_t* at, int32_t across, ptrdiff_t pitch, int64_t x, int64_t y) {
+    const auto fx = static_cast<int32_t>(x & 32767), fy = static_cast<int32_t>(y & 32767);
+    const int32_t top = at[0] * (32768 - fx) + at[across] * fx;
+    const int32_t bottom = at[pitch] * (32768 - fx) + at[pitch + across] * fx;
+    return static_cast<uint8_t>(((bottom >> 10) * fy + (top >> 10) * (32768 - fy)) >> 20);
+}
+
 }  // namespace KAV_ENGINE

@@ -37,15 +37,7 @@ struct WarpPoint {
     WarpPoint operator*(int64_t count) const { return {x * count, y * count}; }
 };
 
-// One byte between four neighbours, `across` bytes apart along the row, with 15-bit weights, truncated.
-inline uint8_t fineSample(const uint8_t* at, int32_t across, ptrdiff_t pitch, WarpPoint point) {
-    const auto fx = static_cast<int32_t>(point.x & 32767), fy = static_cast<int32_t>(point.y & 32767);
-    const int32_t top = at[0] * (32768 - fx) + at[across] * fx;
-    const int32_t bottom = at[pitch] * (32768 - fx) + at[pitch + across] * fx;
-    return static_cast<uint8_t>(((bottom >> 10) * fy + (top >> 10) * (32768 - fy)) >> 20);
-}
-
-// The same with 7-bit weights, rounded.
+// One byte between four neighbours with 7-bit weights, rounded.
 inline uint8_t quickSample(const uint8_t* at, ptrdiff_t pitch, WarpPoint point) {
     const auto fx = static_cast<int32_t>(point.x >> 8 & 127), fy = static_cast<int32_t>(point.y >> 8 & 127);
     const int32_t top = at[0] * (128 - fx) + at[1] * fx;
@@ -203,7 +195,7 @@ class RowPairWarp {
                 const uint8_t* at = sampleAt(luma_, 1, point);
                 writer_.luma(row, x,
                              kRules.quickBorder ? quickSample(at, luma_.pitch, point)
-                                                : fineSample(at, 1, luma_.pitch, point));
+                                                : fineSample(at, 1, luma_.pitch, point.x, point.y));
             }
             ++n;
         }
@@ -274,8 +266,8 @@ class RowPairWarp {
             if (column == chroma_.width - 1 || line == chroma_.height - 1) {
                 writer_.chroma(x, at[0], at[1]);
             } else {
-                writer_.chroma(x, fineSample(at, 2, chroma_.pitch, point),
-                               fineSample(at + 1, 2, chroma_.pitch, point));
+                writer_.chroma(x, fineSample(at, 2, chroma_.pitch, point.x, point.y),
+                               fineSample(at + 1, 2, chroma_.pitch, point.x, point.y));
             }
         }
     }

@@ -70,14 +70,6 @@ LinePath pathOf(const WarpRow& row) {
             static_cast<int32_t>(row.dy)};
 }
 
-// One byte between four neighbours with 15-bit weights; `across` is the distance to the right one.
-uint8_t fineSample(const Spot& spot, int32_t at, int32_t across) {
-    const uint8_t *p0 = spot.row + at, *p1 = spot.below + at;
-    const int32_t top = p0[0] * (32768 - spot.fx) + p0[across] * spot.fx;
-    const int32_t bottom = p1[0] * (32768 - spot.fx) + p1[across] * spot.fx;
-    return static_cast<uint8_t>(((32768 - spot.fy) * (top >> 10) + spot.fy * (bottom >> 10)) >> 20);
-}
-
 // The runs of plane 0 of an 8-bit block. Eight pixels that lie between the same two source rows form a group,
 // whose positions are rounded to 1/128 pixel from its first one.
 class LumaRun {
@@ -132,7 +124,7 @@ class LumaRun {
         }
         for (; x < end; ++x) {
             const Spot spot = spotAt(x);
-            out_[x] = fineSample(spot, spot.column, 1);
+            out_[x] = fineSample(spot.row + spot.column, 1, source_.pitch, spot.fx, spot.fy);
         }
     }
 
@@ -180,7 +172,7 @@ void warpLumaRow(uint8_t* out, const WarpBlock& block, const Image* src, const W
 
 // Neighbouring source pairs with the weights of the first one, in 5 bits.
 template <int kPairs>
-void mixPairs(uint8_t* __restrict out, const Spot& spot) {
+void mixWithFirstWeights(uint8_t* __restrict out, const Spot& spot) {
     const uint8_t *p0 = spot.row + 2 * spot.column, *p1 = spot.below + 2 * spot.column;
     const auto ex = static_cast<uint16_t>((32768 - spot.fx) >> 10);
     const auto ey = static_cast<uint16_t>((32768 - spot.fy) >> 10);
@@ -200,19 +192,20 @@ void interpolatePairs(uint8_t* out, const Image* src, WarpRow at, int32_t begin,
         const Spot spot(src, 1, at.x, at.y);
         const int64_t lastY = spot.fy + 4 * at.dy;
         if ((spot.fx + 4 * at.dx) >> 15 == 4 && lastY >= 0 && lastY <= 32767) {
-            mixPairs<4>(out + x, spot);
+            mixWithFirstWeights<4>(out + x, spot);
             x += 8;
             at = at.from(4);
         } else {
-            mixPairs<1>(out + x, spot);
+            mixWithFirstWeights<1>(out + x, spot);
             x += 2;
             at = at.from(1);
         }
     }
     for (; x < end; x += 2, at = at.from(1)) {
         const Spot spot(src, 1, at.x, at.y);
-        out[x] = fineSample(spot, 2 * spot.column, 2);
-        out[x + 1] = fineSample(spot, 2 * spot.column + 1, 2);
+        const uint8_t* pair = spot.row + 2 * spot.column;
+        out[x] = fineSample(pair, 2, src->pitch1, spot.fx, spot.fy);
+        out[x + 1] = fineSample(pair + 1, 2, src->pitch1, spot.fx, spot.fy);
     }
 }
 
