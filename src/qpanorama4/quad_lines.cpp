@@ -26,15 +26,18 @@ struct Source {
         if (image) Image_initSubImageUV(&chroma, image, 0, 0, image->width, image->height);
     }
     Source(const Image* image, const RowPairPath& path, int32_t width) : Source(image) {
-        constexpr int32_t kRowsBelow = 8;  // four in chroma
+        constexpr int32_t kRowsBelow = 8;   // four in chroma
+        constexpr int32_t kNarrowest = 16;  // rows that hold a window
         const auto isInside = [&](const LinePath& at) {
             return at.x >= 0 && at.x >> 15 < image->width - 2 && at.y >= 0 &&
                    at.y >> 15 < image->height - kRowsBelow;
         };
-        isInner = image && width % 32 == 0 && path.isTrueForAll([&](const LinePath& line) {
-            return PixelFinder<1, kPixels>::isFlat(line) && PixelFinder<2, kPixels / 2>::isFlat(line) &&
-                   isInside(line) && isInside(line.from(width - 1));
-        });
+        isInner = image && image->width >= kNarrowest && width % 32 == 0 &&
+                  path.isTrueForAll([&](const LinePath& line) {
+                      return PixelFinder<1, kPixels>::isFlat(line) &&
+                             PixelFinder<2, kPixels / 2>::isFlat(line) && isInside(line) &&
+                             isInside(line.from(width - 1));
+                  });
     }
 
     BlockLines lumaLines(int32_t width, int32_t count) const { return {width, count, isInner}; }

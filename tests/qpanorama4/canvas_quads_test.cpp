@@ -276,6 +276,17 @@ TEST(CanvasQuads, BlocksDoNotDependOnWhatLiesAroundThem) {
     }
 }
 
+TEST(CanvasQuads, BlocksReadNothingBehindANarrowFrame) {
+    TestImage to = canvas(32, 32), from(kYuv420Semiplanar, 4, 40, 0);
+    from.set(70);
+    constexpr int32_t kTop = 31 * 4096, kBottom = kTop + 2048;
+    const Quad source = {{0, 4096, 0, 4096}, {kTop, kTop, kBottom, kBottom}};
+    EXPECT_EQ(QPanorama4ImageFunc_blockRender(to, 0, 0, 32, 32, from, source.x, source.y, nullptr, nullptr,
+                                              nullptr, nullptr, nullptr, nullptr),
+              kOk);
+    EXPECT_EQ(to.row(31), Bytes(32, 70));
+}
+
 TEST(CanvasQuads, BlocksTakeHalfTheFrameWhereTheBlendMapEnds) {
     Block block;
     block.area = rectangle(12, 2, 8, 4);  // four columns of the map are left
