@@ -24,7 +24,7 @@ constexpr int32_t roundToInt32(double value) {
 }
 
 // The upper half of a * b. Compilers turn this form, too, into a single instruction for 16-bit lanes.
-template <class Number = int16_t>
+template <class Number>
 constexpr Number highProduct(Number a, Number b) {
     using Product = std::conditional_t<std::is_signed_v<Number>, int32_t, uint32_t>;
     return static_cast<Number>(Product{a} * b >> 16);

@@ -26,8 +26,6 @@ struct LinePath {
 
 struct Span {
     int32_t begin, end;
-
-    int32_t length() const { return end - begin; }
 };
 
 // The pixels of a line whose samples lie in columns [0, columns) and rows [0, rows) of the source, with

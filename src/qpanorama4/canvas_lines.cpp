@@ -1,6 +1,6 @@
 #include "qpanorama4/canvas_lines.h"
 
-#include <cstring>
+#include <algorithm>
 
 #include "core/wide_vectors.h"
 #include "image_proc/sample_groups.h"

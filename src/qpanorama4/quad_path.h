@@ -1,8 +1,6 @@
 // How the canvas functions walk through a source quadrilateral: the path that each destination row takes.
 #pragma once
 
-#include <algorithm>
-
 #include "core/numbers.h"
 #include "image_proc/line_path.h"
 #include "qpanorama4/canvas_quads.h"

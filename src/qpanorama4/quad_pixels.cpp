@@ -1,4 +1,5 @@
 // The operations that work out every pixel by itself, along paths in Q12.
+#include <algorithm>
 #include <cstring>
 #include <type_traits>
 
