@@ -18,7 +18,6 @@ using Bytes16 = uint8_t __attribute__((vector_size(16)));
 using Words8 = uint16_t __attribute__((vector_size(16)));
 using Words16 = uint16_t __attribute__((vector_size(32)));
 using Shorts8 = int16_t __attribute__((vector_size(16)));
-using Longs4 = int32_t __attribute__((vector_size(16)));
 using Unsigned4 = uint32_t __attribute__((vector_size(16)));
 
 template <class Numbers>
@@ -63,7 +62,7 @@ inline Bytes16 loadBytes(const uint8_t* bytes) {
 }
 
 // The low halves of eight numbers.
-inline Words8 lowWords(Longs4 first, Longs4 second) {
+inline Words8 lowWords(Unsigned4 first, Unsigned4 second) {
     return __builtin_shufflevector(reinterpret_cast<Words8>(first), reinterpret_cast<Words8>(second), 0, 2, 4,
                                    6, 8, 10, 12, 14);
 }

@@ -204,10 +204,8 @@ int32_t mixInWindows(typename Layout::Line* line, const uint8_t* row, const Stre
         const auto column = static_cast<int32_t>(position >> 15);
         if ((stretch.from - column) * kChannels < 16) break;
         const Unsigned4 first = low + (position & 32767), second = high + (position & 32767);
-        const Words8 weights =
-            lowWords(reinterpret_cast<Longs4>(first), reinterpret_cast<Longs4>(second)) & 32767;
-        const Words8 columns =
-            lowWords(reinterpret_cast<Longs4>(first >> 15), reinterpret_cast<Longs4>(second >> 15));
+        const Words8 weights = lowWords(first, second) & 32767;
+        const Words8 columns = lowWords(first >> 15, second >> 15);
         const auto pairs =
             reinterpret_cast<Words8>(lookUp(loadBytes(row + column * kChannels),
                                             reinterpret_cast<Bytes16>(pairIndices<kChannels>(columns << 7))));
