@@ -93,6 +93,7 @@ int32_t kavori_JpegRovel_setCallback(kavori_JpegRovel_Callback* destination,
                                      const kavori_JpegRovel_Callback* source);
 int32_t kavori_JpegRovel_initialize(kavori_JpegRovel* codec, void* buffer, int32_t size,
                                     const kavori_JpegRovel_Callback* callbacks);
+/* Also stops a run that is still open, and then returns what stop would have. */
 int32_t kavori_JpegRovel_finalize(kavori_JpegRovel* codec);
 
 /* --------------------------------------------------------------------------------------------- one run */

@@ -290,13 +290,14 @@ int32_t kavori_JpegRovel_initialize(kavori_JpegRovel* codec, void* buffer, int32
         return kFatal;
     }
     *codec = reinterpret_cast<kavori_JpegRovel>(context);
-    return kOk;
+    return stopped;
 }
 
 int32_t kavori_JpegRovel_finalize(kavori_JpegRovel* codec) {
     const Call call(codec, true, kAnyState);
     if (!call) return call.status();
-    kavori_JpegRovel_stop(codec);
+    // What a file still holds back is written now, and that can fail.
+    const Status stopped = 1u << call->state & kBeforeStart ? kOk : kavori_JpegRovel_stop(codec);
     if (destruct(call.context()) != kOk) return kFatal;
     std::memset(static_cast<void*>(call.context()), 0, sizeof(JpegRovelContext));
     *codec = nullptr;

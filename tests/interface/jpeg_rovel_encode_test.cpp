@@ -219,6 +219,23 @@ TEST(JpegRovelEncode, ReportsAFullDisk) {
     EXPECT_EQ(0, run(size));
 }
 
+TEST(JpegRovelEncode, TellsAtTheLatestInFinalizeThatAFileIsLost) {
+    Bytes buffer(kavori_JpegRovel_getBufferSize("RGB888", 64, 64, 0, 0, KAVORI_JPEG_ENCODE));
+    kavori_JpegRovel codec = nullptr;
+    Picture picture = slopes(64, 64);
+    const kavori_ImageData input = picture.data();
+    EXPECT_EQ(
+        0, kavori_JpegRovel_initialize(&codec, buffer.data(), static_cast<int32_t>(buffer.size()), nullptr));
+    EXPECT_EQ(0, kavori_JpegRovel_setImageFormat(&codec, "RGB888"));
+    EXPECT_EQ(0, kavori_JpegRovel_setFunction(&codec, KAVORI_JPEG_ENCODE));
+    EXPECT_EQ(0, kavori_JpegRovel_setInputImage(&codec, &input));
+    EXPECT_EQ(0, kavori_JpegRovel_setOutputFile(&codec, "/dev/full", 9));
+    EXPECT_EQ(0, kavori_JpegRovel_start(&codec));
+    EXPECT_EQ(0, kavori_JpegRovel_process(&codec)) << "all of it fits into the C library's buffer";
+    EXPECT_EQ(status(0x80000008), kavori_JpegRovel_finalize(&codec));
+    EXPECT_EQ(nullptr, codec);
+}
+
 TEST(JpegRovelEncode, EstimatesTheSize) {
     for (const bool withThumbnail : {false, true}) {
         Codec codec(KAVORI_JPEG_ENCODE_WITH_EXIF, 400, 300);
