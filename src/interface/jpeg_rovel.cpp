@@ -116,6 +116,7 @@ Status startDecode(JpegRovelContext* context) {
 
 Status startEncode(JpegRovelContext* context) {
     const Image& image = context->inputImage;
+    if (context->inputKind != Place::image) return kInvalidState;
     if (image.format != context->format) return kInvalidArgument;
     if (image.width > kMostPixels || image.height > kMostPixels) return kInvalidArgument;
     if (!encoderInput(context->format)) return kUnsupported;  // before an existing file is emptied

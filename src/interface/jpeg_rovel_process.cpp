@@ -264,7 +264,7 @@ Status decodeDrawn(JpegRovelContext* context, const Placement& placement) {
 }
 
 Status decode(JpegRovelContext* context) {
-    if (!context->decoder.headerParsed) return kInvalidState;
+    if (!context->decoder.headerParsed || context->outputKind != Place::image) return kInvalidState;
     if (context->outputImage.format != context->format) return kInvalidArgument;
     Placement placement;
     Status status = placePicture(context, &placement);

@@ -110,6 +110,23 @@ TEST(JpegRovel, RefusesWhatItCannotDo) {
     EXPECT_EQ(kWrong, code(kavori_JpegRovel_setInputImage(codec, &image)));
 }
 
+// What the other function was given does not stand for a picture, nor does that of an earlier run.
+TEST(JpegRovel, UsesNoPictureOfAnEarlierRun) {
+    Codec codec(1 | 2, 64, 64);
+    Bytes jpeg = encode(codec, slopes(64, 64), kavori_JpegRovel_EncodeParam{16, 16, 3, 200});
+    const auto size = static_cast<int32_t>(jpeg.size());
+    EXPECT_EQ(0, kavori_JpegRovel_setFunction(codec, KAVORI_JPEG_DECODE));
+    EXPECT_EQ(0, kavori_JpegRovel_setInputData(codec, jpeg.data(), size));
+    EXPECT_EQ(0, kavori_JpegRovel_setFunction(codec, KAVORI_JPEG_ENCODE));
+    EXPECT_EQ(0, kavori_JpegRovel_setOutputData(codec, nullptr, 0));
+    EXPECT_EQ(kOutOfOrder, code(kavori_JpegRovel_start(codec)));
+
+    EXPECT_EQ(0, kavori_JpegRovel_setFunction(codec, KAVORI_JPEG_DECODE));
+    EXPECT_EQ(0, kavori_JpegRovel_setInputData(codec, jpeg.data(), size));
+    EXPECT_EQ(0, kavori_JpegRovel_start(codec));
+    EXPECT_EQ(kOutOfOrder, code(kavori_JpegRovel_process(codec)));
+}
+
 TEST(JpegRovel, KeepsParametersInRange) {
     Codec codec(1);
     const kavori_JpegRovel_EncodeParam odd = {12, 16, 2, 300};
