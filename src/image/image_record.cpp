@@ -19,11 +19,31 @@ int32_t slotCount(ImageFormat format) {
     return isKnownFormat(format) ? planeCount(formatLayout(format)) : 1;
 }
 
+template <class Record>
+bool hasPlanes(const Record* data, ImageFormat format) {
+    return data && data->width >= 0 && data->height >= 0 &&
+           std::all_of(data->planes, data->planes + planeCount(formatLayout(format)),
+                       [](const void* plane) { return plane != nullptr; });
+}
+
 int32_t sizeByName(int32_t width, int32_t height, const char* format, ImageSize what) {
     return Image_getSize(width, height, Image_getImageFormat(format), what);
 }
 
 }  // namespace
+
+bool hasRoom(const ImageData* data, ImageFormat format) {
+    return hasPlanes(data, format);
+}
+
+bool hasRoom(const ImageDataEx* data, ImageFormat format) {
+    if (!hasPlanes(data, format)) return false;
+    const ImageSizes sizes = imageSizes(data->width, data->height, format);
+    for (int32_t i = 0; i < planeCount(formatLayout(format)); ++i) {
+        if (data->pitches[i] < 0 || static_cast<uint64_t>(data->pitches[i]) < sizes.pitch[i]) return false;
+    }
+    return true;
+}
 
 Status IF_initImage(Image* image, const ImageData* data, ImageFormat format) {
     if (!data) return kInvalidArgument;

@@ -9,6 +9,10 @@ namespace KAV_ENGINE {
 using ImageData = ::kavori_ImageData;
 using ImageDataEx = ::kavori_ImageDataEx;
 
+// Whether a record has a plane for each that the format has and, if it tells the pitches, room for its rows.
+bool hasRoom(const ImageData* data, ImageFormat format);
+bool hasRoom(const ImageDataEx* data, ImageFormat format);
+
 // `image` describes the record's planes. A record of a one-plane format without pixels makes it own a block.
 Status IF_initImage(Image* image, const ImageData* data, ImageFormat format) KAV_SYMBOL(IF_initImage);
 Status IF_initImageEx(Image* image, const ImageDataEx* data, ImageFormat format) KAV_SYMBOL(IF_initImageEx);

@@ -139,20 +139,12 @@ Status closeOutput(JpegOutput* output) {
     return status;
 }
 
-template <class Record>
-bool hasPlanes(const Record* record, ImageFormat format) {
-    if (!record || record->width < 0 || record->height < 0) return false;
-    const int32_t planes = planeCount(formatLayout(format));
-    return std::all_of(record->planes, record->planes + planes,
-                       [](const void* plane) { return plane != nullptr; });
-}
-
 // The record is wrapped in the format that is set now.
 template <class Record>
 Status setImage(const Call& call, Image JpegRovelContext::*image, Place JpegRovelContext::*kind,
                 const Record* record, Status (*wrap)(Image*, const Record*, ImageFormat)) {
     if (!call) return call.status();
-    if (!hasPlanes(record, call->format)) return kInvalidArgument;
+    if (!hasRoom(record, call->format)) return kInvalidArgument;
     const Status status = wrap(&(call.context()->*image), record, call->format);
     if (status == kOk) call.context()->*kind = Place::image;
     return status;
@@ -291,7 +283,7 @@ int32_t kavori_JpegRovel_initialize(kavori_JpegRovel* codec, void* buffer, int32
         return kFatal;
     }
     *codec = reinterpret_cast<kavori_JpegRovel>(context);
-    return stopped;
+    return kOk;
 }
 
 int32_t kavori_JpegRovel_finalize(kavori_JpegRovel* codec) {
@@ -302,7 +294,7 @@ int32_t kavori_JpegRovel_finalize(kavori_JpegRovel* codec) {
     if (destruct(call.context()) != kOk) return kFatal;
     std::memset(static_cast<void*>(call.context()), 0, sizeof(JpegRovelContext));
     *codec = nullptr;
-    return kOk;
+    return stopped;
 }
 
 // -------------------------------------------------------------------------------------------- settings

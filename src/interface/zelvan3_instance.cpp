@@ -60,10 +60,11 @@ double diagonalAngle(const kavori_Zelvan3_InitParam& param) {
 }
 
 template <class Record>
-bool hasPlanes(const Record* record, ImageFormat format) {
-    if (record->width < 1 || record->height < 1) return false;
-    const int32_t count = planeCount(formatLayout(format));
-    return std::all_of(record->planes, record->planes + count, [](const void* plane) { return plane; });
+Status wrapRecord(Image* image, const Record* data, ImageFormat format,
+                  Status (*wrap)(Image*, const Record*, ImageFormat)) {
+    construct_Image(image, nullptr);
+    const bool isGood = data->width > 0 && data->height > 0 && hasRoom(data, format);
+    return isGood ? wrap(image, data, format) : kInvalidArgument;
 }
 
 }  // namespace
@@ -71,20 +72,11 @@ bool hasPlanes(const Record* record, ImageFormat format) {
 namespace KAV_ENGINE {
 
 Status describe(Image* image, const ImageData* data, ImageFormat format) {
-    construct_Image(image, nullptr);
-    return hasPlanes(data, format) ? IF_initImage(image, data, format) : kInvalidArgument;
+    return wrapRecord(image, data, format, IF_initImage);
 }
 
 Status describe(Image* image, const ImageDataEx* data, ImageFormat format) {
-    construct_Image(image, nullptr);
-    if (!hasPlanes(data, format)) return kInvalidArgument;
-    const ImageSizes sizes = imageSizes(data->width, data->height, format);
-    for (int32_t i = 0; i < planeCount(formatLayout(format)); ++i) {
-        if (data->pitches[i] < 0 || static_cast<uint64_t>(data->pitches[i]) < sizes.pitch[i]) {
-            return kInvalidArgument;
-        }
-    }
-    return IF_initImageEx(image, data, format);
+    return wrapRecord(image, data, format, IF_initImageEx);
 }
 
 // The executor's workers keep off the first four processors where there are more.

@@ -108,6 +108,10 @@ TEST(JpegRovel, RefusesWhatItCannotDo) {
     EXPECT_EQ(kWrong, code(kavori_JpegRovel_start(codec)));
     image.planes[0] = nullptr;
     EXPECT_EQ(kWrong, code(kavori_JpegRovel_setInputImage(codec, &image)));
+    for (const int32_t pitch : {3 * 64 - 1, -3 * 64}) {
+        const kavori_ImageDataEx overlapping = {64, 64, {picture.data().planes[0]}, {pitch}};
+        EXPECT_EQ(kWrong, code(kavori_JpegRovel_setInputImageEx(codec, &overlapping))) << pitch;
+    }
 }
 
 // What the other function was given does not stand for a picture, nor does that of an earlier run.
