@@ -7,7 +7,7 @@
 #include <ctime>
 #include <vector>
 
-#include "interface/jpeg_rovel_context.h"
+#include "interface/jpeg_rovel/context.h"
 
 #ifdef KAVORI_HAS_LIBJPEG
 #include <jpeglib.h>

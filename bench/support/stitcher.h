@@ -4,7 +4,7 @@
 #include <memory>
 
 #include "core/step_timer.h"
-#include "qpanorama4/stitcher.h"
+#include "qpanorama4/stitch/stitcher.h"
 
 namespace KAV_ENGINE {
 

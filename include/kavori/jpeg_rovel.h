@@ -232,7 +232,7 @@ int32_t kavori_JpegRovel_getExifTagsInfo(kavori_JpegRovel* codec, int32_t ifd,
                                          kavori_JpegRovel_ExifTagInfo* tags, int32_t count);
 
 /* After start of a decode, before process: how many segments of each kind APP0 to APP15 the file has, and
-   *size bytes of the k-th APPn segment from `offset` on; offset 0 is its marker, 4 its content. */
+ *size bytes of the k-th APPn segment from `offset` on; offset 0 is its marker, 4 its content. */
 int32_t kavori_JpegRovel_getAppSegmentInfo(kavori_JpegRovel* codec, int32_t counts[16]);
 int32_t kavori_JpegRovel_getAppSegmentPartial(kavori_JpegRovel* codec, int32_t n, int32_t k, void* buffer,
                                               int32_t* size, uint16_t offset);

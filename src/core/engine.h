@@ -1,5 +1,6 @@
-// What tells the three engines apart. The build compiles each shared source once for every engine that carries
-// it, with KAV_ENGINE naming the engine: kav_zlv3 (panorama), kav_zlv3j (JPEG codec), kav_zlv3wdr (tone mapping).
+// What tells the three engines apart. The build compiles each shared source once for every engine that
+// carries it, with KAV_ENGINE naming the engine: kav_zlv3 (panorama), kav_zlv3j (JPEG codec), kav_zlv3wdr
+// (tone mapping).
 #pragma once
 
 #include <unistd.h>

@@ -45,7 +45,7 @@ Shorts8 reciprocalOf(Shorts8 extraSamples) {
 // Makes each sample the mean of itself, its four neighbours, and those of the pattern's samples that resemble
 // it.
 template <class Samples>
-void smooth(const Samples& samples, const SamplePattern& pattern, int32_t strength, int32_t x0, int32_t y0,
+void smooth(const Samples& samples, const NeighbourOffsets& pattern, int32_t strength, int32_t x0, int32_t y0,
             int32_t x1, int32_t y1) {
     constexpr int32_t kRowShift = Samples::kRowShift;
     const auto limit = static_cast<int16_t>(std::clamp(strength, 0, 256));
@@ -102,7 +102,7 @@ Status smoothFrame(const Samples& samples, const DenoiserChromaArgs* args) {
     const int32_t width = args->src->width & ~1, height = args->src->height & -kRow;
     const int32_t left = kChromaReach, right = width - kChromaReach;
     const int32_t *rect = args->rect, top = rect[kTop], bottom = rect[kBottom];
-    const auto strip = [&](const SamplePattern& pattern, int32_t x0, int32_t y0, int32_t x1, int32_t y1) {
+    const auto strip = [&](const NeighbourOffsets& pattern, int32_t x0, int32_t y0, int32_t x1, int32_t y1) {
         smooth(samples, pattern, args->strength, x0, y0, x1, y1);
     };
     strip(*args->topPattern, left, kRow, right, top);
@@ -110,9 +110,9 @@ Status smoothFrame(const Samples& samples, const DenoiserChromaArgs* args) {
     strip(*args->leftPattern, 2, top, rect[kLeft], bottom);
     strip(*args->rightPattern, rect[kRight], top, width - 2, bottom);
 
-    const auto corner = [&](const SamplePattern& pattern, int32_t inwards, int32_t x0, int32_t y0, int32_t x1,
-                            int32_t y1) {
-        SamplePattern turned;
+    const auto corner = [&](const NeighbourOffsets& pattern, int32_t inwards, int32_t x0, int32_t y0,
+                            int32_t x1, int32_t y1) {
+        NeighbourOffsets turned;
         for (int32_t i = 0; i < 8; ++i) {
             turned[i][0] = inwards * std::abs(pattern[i][0]);
             turned[i][1] = pattern[i][1];

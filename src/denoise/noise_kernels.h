@@ -11,12 +11,12 @@
 namespace KAV_ENGINE {
 
 // Where chroma is compared with distant samples: offsets in pixels, of which the first is 0, 0.
-using SamplePattern = int32_t[8][2];
+using NeighbourOffsets = int32_t[8][2];
 
 constexpr int32_t kChromaReach = 20;  // no offset is larger
 constexpr int32_t kChromaPasses = 4;
 
-inline constexpr SamplePattern kPassPatterns[kChromaPasses] = {
+inline constexpr NeighbourOffsets kPassPatterns[kChromaPasses] = {
     {{0, 0}, {-20, -16}, {20, 20}, {-20, 8}, {4, -16}, {12, 4}, {20, -16}, {0, 20}},
     {{0, 0}, {-20, -20}, {20, 16}, {20, -8}, {-4, 16}, {-12, -4}, {-20, 16}, {0, -20}},
     {{0, 0}, {20, 4}, {12, 20}, {12, 12}, {-8, -8}, {-12, 8}, {-16, -20}, {-16, 20}},
@@ -24,14 +24,14 @@ inline constexpr SamplePattern kPassPatterns[kChromaPasses] = {
 };
 
 // Those that stay inside the image at its edges
-inline constexpr SamplePattern kLeftPattern = {{0, 0},   {20, -16}, {20, 20},  {20, 8},
-                                               {4, -16}, {12, 4},   {20, -16}, {0, 20}};
-inline constexpr SamplePattern kTopPattern = {{0, 0},  {-20, 16}, {20, 20}, {-20, 8},
-                                              {4, 16}, {12, 4},   {20, 16}, {0, 20}};
-inline constexpr SamplePattern kRightPattern = {{0, 0},    {-20, -16}, {-20, 20},  {-20, 8},
-                                                {-4, -16}, {-12, 4},   {-20, -16}, {0, 20}};
-inline constexpr SamplePattern kBottomPattern = {{0, 0},   {-20, -16}, {20, -20}, {-20, -8},
-                                                 {4, -16}, {12, -4},   {20, -16}, {0, -20}};
+inline constexpr NeighbourOffsets kLeftPattern = {{0, 0},   {20, -16}, {20, 20},  {20, 8},
+                                                  {4, -16}, {12, 4},   {20, -16}, {0, 20}};
+inline constexpr NeighbourOffsets kTopPattern = {{0, 0},  {-20, 16}, {20, 20}, {-20, 8},
+                                                 {4, 16}, {12, 4},   {20, 16}, {0, 20}};
+inline constexpr NeighbourOffsets kRightPattern = {{0, 0},    {-20, -16}, {-20, 20},  {-20, 8},
+                                                   {-4, -16}, {-12, 4},   {-20, -16}, {0, 20}};
+inline constexpr NeighbourOffsets kBottomPattern = {{0, 0},   {-20, -16}, {20, -20}, {-20, -8},
+                                                    {4, -16}, {12, -4},   {20, -16}, {0, -20}};
 
 struct DenoiserLumaArgs {
     Image* dst;  // not used
@@ -47,8 +47,8 @@ struct DenoiserChromaArgs {
     Image* src;
     int32_t rect[4];
     int32_t strength;  // samples count when U, V and Y all differ by less
-    const SamplePattern* pattern;
-    const SamplePattern *leftPattern, *topPattern, *rightPattern, *bottomPattern;
+    const NeighbourOffsets* pattern;
+    const NeighbourOffsets *leftPattern, *topPattern, *rightPattern, *bottomPattern;
 };
 
 // Luma of 4:2:0 images: a pixel that stands out from its four neighbours, and the mean of similar pixels up

@@ -59,4 +59,6 @@ KAV_BAND_ARGS_SETTER(shrinkaverageImageUint16)
 KAV_BAND_ARGS_SETTER(shrinkaverageImageInt32)
 KAV_BAND_ARGS_SETTER(shrinkaverageImageUV)
 
+void ImageProc_debugDumpImage() {}
+
 }  // namespace KAV_ENGINE

@@ -21,11 +21,11 @@ using Shorts8 = int16_t __attribute__((vector_size(16)));
 using Unsigned4 = uint32_t __attribute__((vector_size(16)));
 
 template <class Numbers>
-constexpr Numbers kLaneNumbers = {0, 1, 2, 3, 4, 5, 6, 7};
+inline constexpr Numbers kLaneNumbers = {0, 1, 2, 3, 4, 5, 6, 7};
 template <>
-constexpr Words16 kLaneNumbers<Words16> = {0, 1, 2, 3, 4, 5, 6, 7, 8, 9, 10, 11, 12, 13, 14, 15};
+inline constexpr Words16 kLaneNumbers<Words16> = {0, 1, 2, 3, 4, 5, 6, 7, 8, 9, 10, 11, 12, 13, 14, 15};
 template <>
-constexpr Unsigned4 kLaneNumbers<Unsigned4> = {0, 1, 2, 3};
+inline constexpr Unsigned4 kLaneNumbers<Unsigned4> = {0, 1, 2, 3};
 
 // Sixteen lanes from twice eight, and back; on 64-bit machines in the form that keeps them in registers, be
 // they wide or not. What handles sixteen has to be inlined: functions that are built for wide vectors pass

@@ -9,7 +9,7 @@
 #include "image_proc/planes.h"
 #include "image_stab4/denoise_rows.h"
 #include "image_stab4/sharpen.h"
-#include "qpanorama4/planes.h"
+#include "qpanorama4/canvas/planes.h"
 
 namespace KAV_ENGINE {
 namespace {

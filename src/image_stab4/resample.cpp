@@ -7,7 +7,7 @@
 #include "image_proc/image_warp.h"
 #include "image_proc/resample.h"
 #include "motion/motion_matrix.h"
-#include "qpanorama4/box_shrink.h"
+#include "qpanorama4/canvas/box_shrink.h"
 
 namespace KAV_ENGINE {
 namespace {

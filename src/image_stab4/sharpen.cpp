@@ -6,7 +6,7 @@
 #include "image/image.h"
 #include "image_proc/gauss_rows.h"
 #include "image_proc/row_window.h"
-#include "qpanorama4/canvas_blur.h"
+#include "qpanorama4/canvas/blur.h"
 
 namespace KAV_ENGINE {
 namespace {

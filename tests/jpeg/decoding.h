@@ -7,8 +7,8 @@
 #include <string>
 #include <vector>
 
-#include "jpeg/decoder.h"
-#include "jpeg/streams.h"
+#include "jpeg/decoder/decoder.h"
+#include "jpeg/streams/streams.h"
 #include "support/test_env.h"
 
 namespace KAV_ENGINE {

@@ -1,0 +1,188 @@
+// The end of a capture, and what it leaves behind.
+#include <algorithm>
+
+#include "core/numbers.h"
+#include "interface/zelvan3/context.h"
+#include "interface/zelvan3/finishing.h"
+#include "qpanorama4/closure/closure.h"
+
+using namespace KAV_ENGINE;
+
+namespace {
+
+constexpr double kFullTurn = 360.0, kLeastToClose = 350.0;
+
+constexpr int32_t even(int32_t x) {
+    return (x + 1) & ~1;
+}
+
+// A strip of the whole height, between even columns.
+void setStrip(int32_t* strip, int32_t left, int32_t right, int32_t height) {
+    const int32_t edges[] = {even(left), 0, even(right), height};
+    std::copy_n(edges, 4, strip);
+}
+
+// Of a frame along the canvas.
+int32_t frameLength(const Zelvan3Context& context) {
+    return isTurned(context.outputRotation) ? context.inputHeight : context.inputWidth;
+}
+
+// How many columns of the canvas a full turn takes; 0 when that is not known. Finds the swept angle on the
+// way if the host has not told it.
+double measureTurn(Zelvan3Context& context, int32_t direction, double lastCenter) {
+    const int32_t width = context.outputImage.width, frame = frameLength(context);
+    const bool toLeft = direction == KAVORI_SWEEP_LEFT;
+    const bool isKnown = width > 0 && (toLeft || direction == KAVORI_SWEEP_RIGHT);
+    const double travelled = toLeft ? width - (frame / 2 + lastCenter) : lastCenter - frame * 0.5;
+    if (isKnown && !(context.sweptAngle > 0.0)) context.sweptAngle = travelled / width * context.goalAngle;
+    const double angle = context.info360.sweptAngle = context.sweptAngle;
+    const double turn = travelled * kFullTurn / angle;
+    return isKnown && angle > 0.0 && turn >= 1.0 && turn < 0x10000000 ? turn : 0.0;
+}
+
+// Cuts two strips, each as wide as a frame: where the sweep started, and a full turn from there or as near to
+// that as the canvas goes.
+void cutStrips(Zelvan3Context& context, int32_t direction, double turn) {
+    const int32_t width = context.outputImage.width, height = context.outputImage.height;
+    const int32_t frame = frameLength(context), last = width - frame;
+    const bool toLeft = direction == KAVORI_SWEEP_LEFT;
+    const int32_t start = toLeft ? last : 0;
+    const int32_t again = toLeft ? std::max(toInt32(last - turn), 0) : std::min(toInt32(turn), last);
+    setStrip(context.stripA, start, start + frame, height);
+    setStrip(context.stripB, again, again + frame, height);
+}
+
+Status closeLoop(Zelvan3Context& context, int32_t* loop) {
+    constexpr int32_t kSearchPercent = 250, kSameWidth = 0;
+    const Status status = QPanorama4Util_makePanorama360_V2(
+        &context.env.heap, &context.executor, &context.pel, &context.outputImage, context.stripA,
+        context.stripB, kSearchPercent, kSameWidth, &context.closure, loop);
+    context.info360.closure = context.closure;
+    return status;
+}
+
+// A sweep of more than a turn shows its beginning again.
+void cutToOneTurn(Zelvan3Context& context, double turn) {
+    int32_t* rect = context.clipRect;
+    if (turn == 0.0 || rect[kRight] - rect[kLeft] <= turn) return;
+    rect[kRight] = rect[kLeft] + (toInt32(turn) & ~1);
+    context.sweptAngle = kFullTurn;
+}
+
+Status findClippingRect(Zelvan3Context& context) {
+    return QPanorama4_getClippingRect(&context.qpanorama, context.clipRect, &context.outputImage);
+}
+
+Status finishLoop(Zelvan3Context& context, int32_t direction, double lastCenter) {
+    int32_t loop[4] = {};
+    const double turn = measureTurn(context, direction, lastCenter);
+    for (int32_t* strip : {context.stripA, context.stripB}) setStrip(strip, 0, 0, context.outputImage.height);
+    if (turn > 0.0) cutStrips(context, direction, turn);
+    const bool isFull = turn > 0.0 && context.sweptAngle >= kLeastToClose;
+    const Status closed = isFull ? closeLoop(context, loop) : kOk;
+    if (isFull && closed == kOk) context.endStatus = kLoopClosed;
+    const Status found = findClippingRect(context);
+    if (context.endStatus == kLoopClosed) {
+        context.clipRect[kLeft] = loop[kLeft];
+        context.clipRect[kRight] = loop[kRight];
+    } else {
+        cutToOneTurn(context, turn);
+    }
+    return closed != kOk ? closed : found;
+}
+
+// The picture is good without them: what fails here is not told.
+void applyFilters(Zelvan3Context& context) {
+    Env* env = &context.env;
+    Image* image = &context.outputImage;
+    if (context.noiseLevel != 0) {
+        QPanorama4Util_denoise(&context.executor, &context.pel, env, context.clipRect, image,
+                               context.noiseLevel, 41);
+    }
+    if (context.unsharpStrength != 0) {
+        QPanorama4Util_unsharp(&context.executor, env, context.clipRect, image, 1.8, 1.2,
+                               context.unsharpStrength);
+    }
+}
+
+Status end(Zelvan3Context& context, int32_t mode) {
+    QPanorama4* qpanorama = &context.qpanorama;
+    context.direction = sweepDirection(qpanorama->sweepAxis, qpanorama->sweepSense, 0);
+    const int32_t direction =
+        sweepDirection(qpanorama->sweepAxis, qpanorama->sweepSense, context.outputRotation);
+    double x, y;
+    QPanorama4_getCurrentCenter(qpanorama, &x, &y);
+    const Status drawn = QPanorama4_end(qpanorama);
+    destruct_QPanorama4(qpanorama);
+    context.state |= kEnded;
+    context.endStatus = kStopped;
+    if (mode == KAVORI_END_ABANDON) return drawn;
+
+    context.endStatus = kFinished;
+    const bool isVertical = direction == KAVORI_SWEEP_UP || direction == KAVORI_SWEEP_DOWN;
+    const Status finished = isVertical || mode != KAVORI_END_CLOSE_LOOP ? findClippingRect(context)
+                                                                        : finishLoop(context, direction, x);
+    applyFilters(context);
+    return drawn != kOk ? drawn : finished;
+}
+
+kavori_Zelvan3_Rect rectOf(const int32_t* edges) {
+    return {edges[kLeft], edges[kTop], edges[kRight], edges[kBottom]};
+}
+
+}  // namespace
+
+int32_t kavori_Zelvan3_end(kavori_Zelvan3* panorama, int32_t mode, int32_t* outcome) {
+    if (!outcome) return kInvalidArgument;
+    const Zelvan3Context* context = contextOf(panorama);
+    if (context && kAfterEnd.check(context->state) == kOk) return kInvalidState;  // the first outcome stays
+    *outcome = kStopped;
+    return withContext(panorama, kDuringCapture, {}, [&](Zelvan3Context& started) {
+        const Status status = end(started, mode);
+        *outcome = started.endStatus;
+        return status;
+    });
+}
+
+int32_t kavori_Zelvan3_getClippingRect(kavori_Zelvan3* panorama, kavori_Zelvan3_Rect* rect) {
+    return withContext(panorama, kAfterEnd, {rect}, [&](const Zelvan3Context& context) {
+        *rect = rectOf(context.clipRect);
+        return kOk;
+    });
+}
+
+int32_t kavori_Zelvan3_get360Rect(kavori_Zelvan3* panorama, kavori_Zelvan3_Rect* a, kavori_Zelvan3_Rect* b) {
+    return withContext(panorama, kAfterEnd, {a, b}, [&](const Zelvan3Context& context) {
+        *a = rectOf(context.stripA);
+        *b = rectOf(context.stripB);
+        return kOk;
+    });
+}
+
+int32_t kavori_Zelvan3_getImageSize(kavori_Zelvan3* panorama, int32_t* width, int32_t* height) {
+    return withContext(panorama, kAfterEnd, {width, height}, [&](const Zelvan3Context&) {
+        *width = *height = 0;
+        return kOk;
+    });
+}
+
+int32_t kavori_Zelvan3_getInfo360(kavori_Zelvan3* panorama, kavori_Zelvan3_Info360* info) {
+    return withContext(panorama, kAfterEnd, {info}, [&](const Zelvan3Context& context) {
+        *info = context.info360;
+        return kOk;
+    });
+}
+
+int32_t kavori_Zelvan3_getStitchingInfo(kavori_Zelvan3* panorama, kavori_Zelvan3_StitchingInfo* info) {
+    return withContext(panorama, kAfterEnd, {info}, [&](const Zelvan3Context& context) {
+        const QPanorama4& qpanorama = context.qpanorama;
+        *info = {.attachNum = qpanorama.angleCount,
+                 .drawNum = qpanorama.drawCount,
+                 .maxMovDraw = qpanorama.maxDrawAngle,
+                 .aveMovDraw = qpanorama.sumDrawAngle / qpanorama.drawCount,
+                 .aveMovAll = qpanorama.sumAngle / qpanorama.angleCount,
+                 .useSensorCnt1 = qpanorama.engine.gyroFailures,
+                 .useSensorCnt2 = qpanorama.engine.sensorOverrides};
+        return kOk;
+    });
+}

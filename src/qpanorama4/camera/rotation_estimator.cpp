@@ -1,0 +1,189 @@
+#include "qpanorama4/camera/rotation_estimator.h"
+
+#include <algorithm>
+#include <utility>
+
+#include "math/raw_double.h"
+#include "qpanorama4/camera/angles.h"
+
+namespace KAV_ENGINE {
+
+namespace {
+
+double determinantOf(const double* m) {
+    return m[0] * (m[4] * m[8] - m[5] * m[7]) - m[1] * (m[3] * m[8] - m[5] * m[6]) +
+           m[2] * (m[3] * m[7] - m[4] * m[6]);
+}
+
+// Scales the matrix to determinant 1, which a rotation has. One that is no scaled rotation stays as it is.
+void normalizeDeterminant(Mvec8Real* rotation) {
+    const double determinant = determinantOf(rotation->m);
+    if (!(determinant > 0.0)) return;
+    const double scale = RawDouble_incomplete_pow(determinant, -1.0 / 3.0);
+    for (double& entry : rotation->m) entry *= scale;
+}
+
+// Turns about the axes of a camera: first y, then x, then z.
+struct Angles {
+    double x, y, z;
+
+    Angles operator*(double factor) const { return {x * factor, y * factor, z * factor}; }
+};
+
+Angles anglesOf(const Mvec8Real& rotation) {
+    const double* m = rotation.m;
+    const double sine = -m[7], cosine = RawDouble_sqrt(std::max(1.0 - sine * sine, 0.0));
+    const double divisor = cosine + 1e-16;
+    return {RawDouble_atan2(sine, cosine), RawDouble_atan2(-m[6] / divisor, m[8] / divisor),
+            -RawDouble_atan2(-m[1] / divisor, m[4] / divisor)};
+}
+
+Mvec8Real rotationBy(const Angles& angles) {
+    const double cx = RawDouble_cos(angles.x), sx = RawDouble_sin(angles.x);
+    const double cy = RawDouble_cos(angles.y), sy = RawDouble_sin(angles.y);
+    const double cz = RawDouble_cos(angles.z), sz = RawDouble_sin(angles.z);
+    const Mvec8Real x = {{1, 0, 0, 0, cx, sx, 0, -sx, cx}, {}};
+    const Mvec8Real y = {{cy, 0, sy, 0, 1, 0, -sy, 0, cy}, {}};
+    const Mvec8Real z = {{cz, sz, 0, -sz, cz, 0, 0, 0, 1}, {}};
+    return z * (x * y);
+}
+
+// Lets the gyro start from what the sensors measured, and trust fewer points the further the view has moved.
+void predictMotion(QPanorama4Engine* engine) {
+    constexpr double kLowestScale = 0.7;
+    const double centreX = engine->width * 0.5, centreY = engine->height * 0.5;
+    const double focal = cameraOf(engine->width, engine->height, engine->aovDeg).focal;
+    const Mvec8Real motion = translation(centreX, centreY) * rotationInPixels(*engine->sensor, focal) *
+                             translation(-centreX, -centreY);
+    SoftGyro* gyro = &engine->gyro;
+    SoftGyro_setState(gyro, nullptr, &motion);
+    gyro->dropPrediction = 0;
+    gyro->preSearch = 0;
+    double x, y;
+    Mvec8Real_trans2DReal(&motion, &x, &y, centreX, centreY);
+    const double moved = RawDouble_hypot(x - centreX, y - centreY) / RawDouble_hypot(centreX, centreY);
+    gyro->inlierRatioScale = 1.0 - moved > kLowestScale ? 1.0 - moved : kLowestScale;
+}
+
+// The camera's turn since the keyframe, as the pixels show it.
+Mvec8Real rotationOfPixels(const QPanorama4Engine* engine, const Mvec8Real& motion) {
+    Mvec8Real rotation = {};
+    rotationOfHomography(rotation.m, motion.m, cameraOf(engine->width, engine->height, engine->aovDeg));
+    normalizeDeterminant(&rotation);
+    return rotation;
+}
+
+enum class Source { kPixels, kSensor, kDecay };
+
+Source chooseSource(QPanorama4Engine* engine, const Mvec8Real& fromPixels) {
+    constexpr double kLargestDifference = 4.0;  // degrees
+    if (engine->failureCode != 0) ++engine->gyroFailures;
+    if (!engine->sensor) return engine->failureCode != 0 ? Source::kDecay : Source::kPixels;
+    if (angleBetween(fromPixels, *engine->sensor) > kLargestDifference) {
+        ++engine->sensorOverrides;
+        return Source::kSensor;
+    }
+    return engine->failureCode != 0 ? Source::kSensor : Source::kPixels;
+}
+
+}  // namespace
+
+Status construct_QPanorama4Engine(QPanorama4Engine* engine, Heap2* heap) {
+    *engine = {};
+    engine->heap = heap;
+    engine->aovGain = 1.0;
+    engine->rotationRatio = 1.0;
+    return construct_SoftGyro(&engine->gyro, heap);
+}
+
+Status destruct_QPanorama4Engine(QPanorama4Engine* engine) {
+    return destruct_SoftGyro(&engine->gyro);
+}
+
+Status QPanorama4Engine_init(QPanorama4Engine* engine, int32_t width, int32_t height, double aovDeg) {
+    engine->width = width;
+    engine->height = height;
+    engine->aovDeg = aovDeg;
+
+    SoftGyro* gyro = &engine->gyro;
+    gyro->targetPixels = width * height;
+    gyro->pointsPerLevel = 256;
+    gyro->modelType = kCameraRotation;
+    gyro->estimator = kFitTwoPass;
+    gyro->outlierLimit = 6;
+    gyro->normalizeLevel0 = 0;
+    gyro->executor = nullptr;
+    gyro->cameraAngle = aovDeg * engine->aovGain;
+
+    engine->firstFrame = 1;
+    Mvec8Real_setIdentity(&engine->lastRotation);
+    Mvec8Real_setIdentity(&engine->keyframeBase);
+    engine->gyroFailures = 0;
+    engine->sensorOverrides = 0;
+    return kOk;
+}
+
+Status QPanorama4Engine_addImage(QPanorama4Engine* engine, const Image* frame,
+                                 const Mvec8Real* sensorRotation) {
+    engine->sensor = nullptr;
+    if (sensorRotation) {
+        engine->sensorCopy = *sensorRotation;
+        engine->sensor = &engine->sensorCopy;
+    }
+    const bool usesPixels = engine->sensorMode != kSensorOnly;
+    SoftGyro* gyro = &engine->gyro;
+    if (engine->firstFrame) {
+        engine->firstFrame = 0;
+        engine->width = frame->width;
+        engine->height = frame->height;
+        if (usesPixels) {
+            SoftGyro_init(gyro, frame->width, frame->height);
+            SoftGyro_setBaseImage(gyro, frame);
+        }
+    } else if (engine->sensorMode == kImageWithSensor && engine->sensor) {
+        predictMotion(engine);
+    }
+    if (usesPixels) SoftGyro_addImage(gyro, frame);
+    return kOk;
+}
+
+Status QPanorama4Engine_outputMvecReal(QPanorama4Engine* engine, Mvec8Real* out) {
+    return SoftGyro_outputMvecReal(&engine->gyro, out);
+}
+
+Status QPanorama4Engine_outputRotMvecReal(QPanorama4Engine* engine, Mvec8Real* out) {
+    Status status = kOk;
+    Source source = engine->sensor ? Source::kSensor : Source::kDecay;
+    Mvec8Real fromPixels = {};
+    if (engine->sensorMode != kSensorOnly) {
+        Mvec8Real motion;
+        Mvec8Real_setIdentity(&motion);
+        status = SoftGyro_outputMvecReal(&engine->gyro, &motion) |
+                 SoftGyro_getFailureCode(&engine->gyro, &engine->failureCode);
+        fromPixels = rotationOfPixels(engine, motion);
+        source = chooseSource(engine, fromPixels);
+    }
+
+    constexpr double kDecay = 0.95;
+    Mvec8Real turn = {};
+    if (source == Source::kSensor) {
+        turn = *engine->sensor;
+    } else {
+        turn = source == Source::kPixels ? rotationBy(anglesOf(fromPixels) * engine->rotationRatio)
+                                         : rotationBy(anglesOf(engine->lastRotation) * kDecay);
+        engine->lastRotation = turn;
+    }
+    return status | Mvec8Real_mult(out, &turn, &engine->keyframeBase);
+}
+
+Status QPanorama4Engine_addKeyframe(QPanorama4Engine* engine, const Image*, const Mvec8Real* rotation) {
+    if (engine->sensorMode != kSensorOnly) {
+        std::swap(engine->gyro.basePyramid, engine->gyro.currentPyramid);
+        SoftGyro_setBaseImage(&engine->gyro, nullptr);
+    }
+    engine->keyframeBase = *rotation;
+    normalizeDeterminant(&engine->keyframeBase);
+    return kOk;
+}
+
+}  // namespace KAV_ENGINE

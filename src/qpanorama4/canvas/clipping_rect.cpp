@@ -1,0 +1,70 @@
+#include "qpanorama4/canvas/clipping_rect.h"
+
+#include <algorithm>
+
+#include "core/heap.h"
+#include "image/image.h"
+
+namespace KAV_ENGINE {
+
+namespace {
+
+constexpr int32_t kBlock = 16;
+
+// Adds a row of blocks to the heights of the columns of covered blocks that end there.
+void growColumns(int32_t* heights, int32_t columns, uint8_t* leastLuma, const Image* canvas,
+                 int32_t blockRow) {
+    const int32_t width = columns * kBlock;
+    std::copy_n(rowOf(canvas, blockRow * kBlock), width, leastLuma);
+    for (int32_t y = 1; y < kBlock; ++y) {
+        const uint8_t* luma = rowOf(canvas, blockRow * kBlock + y);
+        for (int32_t x = 0; x < width; ++x) leastLuma[x] = std::min(leastLuma[x], luma[x]);
+    }
+    for (int32_t i = 0; i < columns; ++i) {
+        const uint8_t* block = leastLuma + i * kBlock;
+        heights[i] = *std::min_element(block, block + kBlock) != 0 ? heights[i] + 1 : 0;
+    }
+}
+
+}  // namespace
+
+Status QPanorama4Util_getClippingRect(Heap2* heap, int32_t* rect, const Image* canvas) {
+    std::fill_n(rect, 4, 0);
+    const int32_t columns = canvas->width / kBlock, rows = canvas->height / kBlock;
+    if (columns < 1 || rows < 1) return kOk;
+
+    // Columns of blocks, each higher than the one before: rectangles that may still grow to the right.
+    struct Step {
+        int32_t height, start;
+    };
+    HeapBlock<Step> steps(heap, columns + 1);
+    HeapBlock<int32_t> heights(heap, columns);
+    HeapBlock<uint8_t> leastLuma(heap, columns * kBlock);
+    if (!steps || !heights || !leastLuma) return kOutOfMemory;
+    std::fill_n(heights.get(), columns, 0);
+
+    int64_t largest = -1;
+    for (int32_t y = 0; y < rows; ++y) {
+        growColumns(heights.get(), columns, leastLuma.get(), canvas, y);
+        int32_t count = 0;
+        for (int32_t x = 0; x <= columns; ++x) {
+            const int32_t height = x < columns ? heights[x] : -1;  // the edge ends every rectangle
+            int32_t start = x;
+            while (count > 0 && steps[count - 1].height > height) {
+                const Step& step = steps[--count];
+                start = step.start;
+                const int64_t area = int64_t{x - start} * step.height;
+                if (area <= largest) continue;
+                largest = area;
+                rect[kLeft] = start * kBlock;
+                rect[kTop] = (y - step.height + 1) * kBlock;
+                rect[kRight] = (x - 1) * kBlock;
+                rect[kBottom] = (y + 1) * kBlock;
+            }
+            if (count == 0 || steps[count - 1].height < height) steps[count++] = {height, start};
+        }
+    }
+    return kOk;
+}
+
+}  // namespace KAV_ENGINE

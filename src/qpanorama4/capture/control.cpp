@@ -1,0 +1,235 @@
+#include "qpanorama4/capture/control.h"
+
+#include <algorithm>
+#include <cmath>
+
+#include "core/numbers.h"
+#include "core/step_timer.h"
+#include "image_proc/planes.h"
+#include "math/raw_double.h"
+#include "qpanorama4/canvas/box_shrink.h"
+#include "qpanorama4/canvas/planes.h"
+#include "qpanorama4/capture/flow_path.h"
+#include "qpanorama4/capture/qpanorama4.h"
+#include "qpanorama4/capture/sensors.h"
+#include "qpanorama4/stitch/canvas_geometry.h"
+
+namespace KAV_ENGINE {
+
+namespace {
+
+constexpr bool isDrawnByFlow(const QPanorama4* panorama) {
+    return panorama->sweepSense != kSenseOpen &&
+           (panorama->sweepAxis == kAxisXFlow || panorama->sweepAxis == kAxisYFlow);
+}
+
+// Full frames are not corrected: the estimator corrects the points that it tracks.
+void setLensOfEstimator(QPanorama4* panorama) {
+    QPanorama4DistortionCorrection* lens = &panorama->imageStage.queue.lens;
+    const bool isUsed = panorama->motionDetectionMode != 0 && lens->tableSize != 0;
+    SoftGyro* gyro = &panorama->engine.gyro;
+    gyro->lensContext = isUsed ? lens : nullptr;
+    gyro->lensForward = isUsed ? QPanorama4DistortionCorrection_dcforward : nullptr;
+    gyro->lensBackward = isUsed ? QPanorama4DistortionCorrection_dcbackward : nullptr;
+}
+
+Status makeWorkFrames(QPanorama4* panorama) {
+    if (panorama->workFrame.plane0 && panorama->undistortedFrame.plane0) return kOk;
+    for (Image* image : {&panorama->workFrame, &panorama->undistortedFrame}) {
+        const Status status =
+            Image_init(image, panorama->workWidth, panorama->workHeight, nullptr, panorama->workFormat);
+        if (status != kOk) return status;
+        ImageProc_clear(&panorama->proc, image, 0, 128, 128);
+    }
+    return kOk;
+}
+
+Status shrinkPlanar(QPanorama4* panorama, const Image* frame) {
+    Image luma = planeView(&panorama->workFrame, 0), chroma = planeView(&panorama->workFrame, 1);
+    ScopedImage u(panorama->env), v(panorama->env);
+    Status status = u.init(kUint8, chroma.width, chroma.height);
+    if (status == kOk) status = v.init(kUint8, chroma.width, chroma.height);
+    if (status != kOk) return status;
+    Image* const planes[] = {&luma, u, v};
+    for (int32_t i = 0; i < 3; ++i) {
+        const Image plane = planeView(frame, i);
+        status |= QPanorama4ImageFunc_shrinkImage(panorama->executor, panorama->pel, planes[i], &plane);
+    }
+    const bool isUFirst = panorama->workFormat == kYuv420Semiplanar;
+    return status | QPanorama4ImageFunc_mergeUV(panorama->pel, &chroma, isUFirst ? u : v, isUFirst ? v : u);
+}
+
+// Makes the frame smaller and takes the lens distortion out. Planar frames are not corrected.
+Status prepare(QPanorama4* panorama, const Image* frame, Image** prepared) {
+    Image* work = *prepared = &panorama->workFrame;
+    if (frame->format == kYuv420Planar) return shrinkPlanar(panorama, frame);
+    const Status status = ImageProc_resizeImage(&panorama->proc, work, frame);
+    QPanorama4DistortionCorrection* lens = &panorama->imageStage.queue.lens;
+    const bool hasLens = panorama->lens3 || lens->tableSize != 0;
+    if (status != kOk || !hasLens || panorama->motionDetectionMode != 0) return status;
+
+    Image* corrected = *prepared = &panorama->undistortedFrame;
+    if (panorama->lens3) return undistort3(panorama->pel, corrected, work, panorama->lens3);
+    lens->pel = panorama->pel;
+    return QPanorama4DistortionCorrection_process(lens, corrected, work);
+}
+
+// The camera's rotation at the last frame. Rolls about the optical axis are damped: they add up otherwise.
+Mvec8Real estimatedRotation(QPanorama4* panorama) {
+    Mvec8Real rotation = {};
+    QPanorama4Engine_outputRotMvecReal(&panorama->engine, &rotation);
+    const int32_t sense = panorama->sweepSense;
+    const double coefficient = panorama->zrotationCoeff;
+    const bool isScaled =
+        sense == kSceneDown || sense == kSceneRight || (sense != kSenseOpen && coefficient < 1.0);
+    if (!isScaled) return rotation;
+
+    const Mvec8Real& gravity = panorama->gravityRotation;
+    const Mvec8Real level = rotation * gravity;
+    const auto scale = sense == kSceneDown || sense == kSceneUp ? QPanorama4_ScaleRotationMvec_vertical
+                                                                : QPanorama4_ScaleRotationMvec_horizontal;
+    scale(panorama, &rotation, &level, 1.0, 1.0, coefficient);
+    return rotation * inverse(gravity);
+}
+
+// Whether the frame shows enough that is new.
+bool isWorthDrawing(QPanorama4* panorama, const Mvec8Real& rotation, double threshold) {
+    double angle = angleBetween(rotation, panorama->drawnRotations[0]);
+    for (const Mvec8Real& drawn : panorama->drawnRotations) {
+        angle = std::min(angle, angleBetween(rotation, drawn));
+    }
+    ++panorama->angleCount;
+    panorama->sumAngle += angle;
+    if (threshold > angle) return false;
+    ++panorama->drawCount;
+    panorama->sumDrawAngle += angle;
+    panorama->maxDrawAngle = std::max(panorama->maxDrawAngle, angle);
+    return true;
+}
+
+// While the sweep is open: settles it as soon as the scene has moved far enough along one of the axes. True
+// for the frame that does so.
+bool decideSweep(QPanorama4* panorama, const Mvec8Real& rotation) {
+    int32_t& axis = panorama->sweepAxis;
+    if (axis != kAxisOpen && axis != kAxisOpenFlow && panorama->sweepSense != kSenseOpen) return false;
+    constexpr double kWindow = 15.0 * kPi / 180.0;
+    const Mvec8Real inPixels = rotationInPixels(rotation, panorama->focal / panorama->shrinkRatio);
+    double dx, dy;
+    Mvec8Real_trans2DReal(&inPixels, &dx, &dy, 0.0, 0.0);
+    const double least = panorama->shiftRatio * RawDouble_hypot(panorama->workWidth, panorama->workHeight);
+    if (!(RawDouble_hypot(dx, dy) > least)) return false;
+
+    const double fromY = std::fabs(RawDouble_atan2(dx, dy));
+    const bool wasOpen = panorama->sweepSense == kSenseOpen;
+    if (std::fabs(fromY - kPi / 2.0) < kWindow) {
+        if (axis == kAxisOpen) axis = kAxisX;
+        if (axis == kAxisOpenFlow) axis = kAxisXFlow;
+        panorama->sweepSense = dx > 0.0 ? kSceneRight : kSceneLeft;
+        QPanorama4_setInitialRotationByGravity(panorama, 0.0, 9.8, 0.0);
+    } else if (fromY < kWindow || fromY > kPi - kWindow) {
+        if (axis == kAxisOpen) axis = kAxisY;
+        if (axis == kAxisOpenFlow) axis = kAxisYFlow;
+        panorama->sweepSense = dy > 0.0 ? kSceneDown : kSceneUp;
+    } else {
+        return false;
+    }
+    if (wasOpen) panorama->baseRotation = rotation;
+    return wasOpen;
+}
+
+constexpr bool isAcross(int32_t axis, int32_t sense) {
+    return (axis == kAxisY && (sense == kSceneRight || sense == kSceneLeft)) ||
+           (axis == kAxisX && (sense == kSceneDown || sense == kSceneUp));
+}
+
+void passSweepOn(QPanorama4* panorama) {
+    QPanorama4Image* stage = &panorama->imageStage;
+    if (panorama->sweepAxis != kAxisOpenFlow) {
+        stage->axis = canvasAxis(panorama->sweepAxis, panorama->outputRotation);
+    }
+    stage->sense = panorama->sweepSense;
+    stage->queue.axis = stage->axis;
+    stage->queue.sense = stage->sense;
+}
+
+// Whether the frame lies behind the one before on the canvas.
+bool wentBack(const QPanorama4* panorama, double x, double y) {
+    const int32_t axis = panorama->imageStage.axis;
+    const bool isFirst = panorama->prevCenterX == kNoCenter || panorama->prevCenterY == kNoCenter;
+    if (isFirst || (axis != kAxisX && axis != kAxisY)) return false;
+    const double advance = axis == kAxisX ? x - panorama->prevCenterX : y - panorama->prevCenterY;
+    const int32_t direction =
+        sweepDirection(panorama->sweepAxis, panorama->sweepSense, panorama->outputRotation);
+    const bool runsBackwards = direction == (axis == kAxisX ? KAVORI_SWEEP_LEFT : KAVORI_SWEEP_UP);
+    return runsBackwards ? advance > 0.0 : advance < 0.0;
+}
+
+Status stitch(QPanorama4* panorama, Image* frame, Image* prepared, const Mvec8Real& fromBase) {
+    QPanorama4Image* stage = &panorama->imageStage;
+    const Mvec8Real rotation = fromBase * panorama->gravityRotation;
+    double x, y;
+    QPanorama4Image_getCenter(stage, &x, &y, &rotation);
+    const bool isSkipped = wentBack(panorama, x, y);
+    panorama->prevCenterX = toInt32(x);
+    panorama->prevCenterY = toInt32(y);
+    if (isSkipped) return kOk;
+    const Status status = QPanorama4Image_addImage(stage, frame, prepared, &rotation);
+    stage->queue.prevCenterX = panorama->prevCenterX;
+    stage->queue.prevCenterY = panorama->prevCenterY;
+    panorama->stitched = 1;
+    return status;
+}
+
+void rememberDrawn(QPanorama4* panorama, const Mvec8Real& rotation) {
+    panorama->drawnRotations[panorama->nextDrawn] = rotation;
+    panorama->nextDrawn = panorama->nextDrawn % (kDrawnRotations - 1) + 1;  // the first one stays
+}
+
+}  // namespace
+
+Status QPanorama4_addImage(QPanorama4* panorama, int32_t* stop, Image* frame, double drawThreshold) {
+    StepTimer timer("qpanorama4/kav_zlv3_qpanorama4", "kav_zlv3_QPanorama4_addImage");
+    panorama->stitched = 0;
+    setLensOfEstimator(panorama);
+    if (isDrawnByFlow(panorama)) return QPanorama4_addImageDOF2(panorama, frame);
+    Status status = makeWorkFrames(panorama);
+    timer.print(1394);
+    if (status != kOk) return status;
+    Image* prepared;
+    status = prepare(panorama, frame, &prepared);
+    timer.print(1484);
+    if (status != kOk) return status;
+
+    const Image* measured = panorama->motionDetectionMode != 0 ? frame : prepared;
+    QPanorama4Engine_addImage(&panorama->engine, measured,
+                              panorama->sensorPending ? &panorama->relativeSensor : nullptr);
+    panorama->sensorPending = 0;
+    timer.print(1501);
+    const Mvec8Real rotation = estimatedRotation(panorama);
+    timer.print(1562);
+
+    const bool isWorthy = isWorthDrawing(panorama, rotation, drawThreshold);
+    const bool isDecisive = decideSweep(panorama, rotation);
+    if (isAcross(panorama->sweepAxis, panorama->sweepSense)) {
+        *stop = 1;
+        return kOk;
+    }
+    passSweepOn(panorama);
+    timer.print(1774);
+
+    const bool isOpen = panorama->sweepSense == kSenseOpen;
+    const Mvec8Real fromBase = isOpen ? rotation : rotation * inverse(panorama->baseRotation);
+    const bool isDrawn = isWorthy || isDecisive || panorama->processedFrames == 0;
+    if (isDrawn && !isOpen) status = stitch(panorama, frame, prepared, fromBase);
+    timer.print(1960);
+
+    QPanorama4Engine_addKeyframe(&panorama->engine, measured, &rotation);
+    restartSensors(panorama);
+    panorama->currentRotation = fromBase;
+    if (isDrawn) rememberDrawn(panorama, rotation);
+    ++panorama->processedFrames;
+    timer.print(2005);
+    return status;
+}
+
+}  // namespace KAV_ENGINE

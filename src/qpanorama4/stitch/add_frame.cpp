@@ -1,0 +1,181 @@
+// Stitching a frame: the panorama so far is drawn as the frame's camera sees it, a seam is searched between
+// the two, and the frame is blended into the faces along it.
+
+#include <algorithm>
+#include <cmath>
+
+#include "core/numbers.h"
+#include "core/step_timer.h"
+#include "image/pixel_fill.h"
+#include "math/raw_double.h"
+#include "qpanorama4/canvas/blur.h"
+#include "qpanorama4/canvas/planes.h"
+#include "qpanorama4/canvas/warp.h"
+#include "qpanorama4/stitch/blend_map.h"
+#include "qpanorama4/stitch/canvas_geometry.h"
+#include "qpanorama4/stitch/faces.h"
+#include "qpanorama4/stitch/seam_search.h"
+#include "qpanorama4/stitch/stitcher.h"
+
+namespace KAV_ENGINE {
+
+namespace {
+
+constexpr char kSourceFile[] = "qpanorama4/kav_zlv3_qpanorama4_image";
+constexpr int32_t kMargin = 4;  // of the seam images around the frame
+
+// Faces that look further away from the camera than this cannot be in view.
+bool isInView(const QPanorama4Image* image, const Mvec8Real& faceToCamera) {
+    constexpr double kHalfFace = 65.0;  // degrees, with some room
+    const double cosine = std::min(std::fabs(faceToCamera.m[8]), 1.0);
+    return RawDouble_acos(cosine) * 180.0 / kPi <= image->aovDiagonal * 0.5 + kHalfFace;
+}
+
+// From the pixels of each face to those of the frame.
+void mapFaces(const QPanorama4Image* image, const Image* work, const Mvec8Real& rotation,
+              FaceMapping* toFrame) {
+    const double focal = image->focal / image->shrinkRatio;
+    const Mvec8Real frameCentre = translation(work->width * 0.5, work->height * 0.5);
+    const Mvec8Real faceCentre = translation(-image->faces[0].width * 0.5, -image->faces[0].height * 0.5);
+    for (int32_t i = 0; i < image->faceCount; ++i) {
+        const Mvec8Real faceToCamera = rotation * image->faceRotations[i];
+        toFrame[i] = {frameCentre * rotationInPixels(faceToCamera, focal) * faceCentre,
+                      isInView(image, faceToCamera)};
+    }
+}
+
+// Without a search the frame takes the half of the view that the sweep moves into.
+Status splitInHalves(QPanorama4Image* image, Image* blendMap) {
+    constexpr double kSigma = 1.8;
+    const int32_t width = blendMap->width, height = blendMap->height;
+    const int32_t middleX = width / 2, middleY = height / 2;
+    const int32_t halves[][4] = {{0, 0, width, height},
+                                 {0, 0, width, middleY},
+                                 {0, middleY, width, height},
+                                 {0, 0, middleX, height},
+                                 {middleX, 0, width, height}};
+    const int32_t* half = halves[image->sense >= 1 && image->sense <= 4 ? image->sense : 0];
+    ImageUint8_clear(blendMap, 0);
+    for (int32_t y = half[kTop]; y < half[kBottom]; ++y) {
+        std::fill(rowOf(blendMap, y) + half[kLeft], rowOf(blendMap, y) + half[kRight], uint8_t{255});
+    }
+    return QPanorama4ImageFunc_blur_uint8(image->proc->executor, image->heap, blendMap, blendMap, kSigma);
+}
+
+Status initView(QPanorama4Image* image, Image* view, int32_t width, int32_t height) {
+    const Status status = Image_init(view, width, height, nullptr, image->faces[0].format);
+    return status == kOk ? ImageProc_clear(image->proc, view, 0, 128, 128) : status;
+}
+
+// The part of a side, in the middle of it, in which a seam is searched. Multiples of 4, at least 16 pixels
+// from the ends.
+void setBand(int32_t* begin, int32_t* end, int32_t size, double ratio) {
+    const int32_t length = toInt32(ratio * size);
+    *begin = std::max(((size - length) >> 1) - 4, 16) & ~3;
+    *end = std::min(((size + length) >> 1) + 4, size - 16) & ~3;
+}
+
+void chooseSeamBand(QPanorama4Image* image, int32_t width, int32_t height) {
+    const double ratio = seamSearchRatio(image);
+    const int32_t sense = image->sense;
+    int32_t* band = image->seamBand;
+    band[kLeft] = band[kTop] = 0;
+    band[kRight] = width;
+    band[kBottom] = height;
+    if (sense == 1 || sense == 2) setBand(&band[kTop], &band[kBottom], height, ratio);
+    if (sense == 3 || sense == 4) setBand(&band[kLeft], &band[kRight], width, ratio);
+}
+
+// Draws the frame and what the faces hold into the band of the two views, as the frame's camera sees them.
+Status drawViews(QPanorama4Image* image, const Image* work, const FaceMapping* toFrame) {
+    StepTimer timer(kSourceFile, "kav_zlv3_QPanorama4Image_getAlignedImage");
+    Image *panorama = &image->seamImages[kPanoramaView], *frame = &image->seamImages[kFrameView];
+    const int32_t* band = image->seamBand;
+    const int32_t width = band[kRight] - band[kLeft], height = band[kBottom] - band[kTop];
+    Image panoramaBand = {}, frameBand = {};
+    Status status = Image_initSubImage(&panoramaBand, panorama, band[kLeft], band[kTop], width, height) |
+                    Image_initSubImage(&frameBand, frame, band[kLeft], band[kTop], width, height);
+    if (status != kOk) return status;
+
+    const double scaleX = static_cast<double>(work->width) / (panorama->width - 2 * kMargin);
+    const double scaleY = static_cast<double>(work->height) / (panorama->height - 2 * kMargin);
+    const Mvec8Real viewToWork =
+        Mvec8Real{{scaleX, 0, 0, 0, scaleY, 0, 0, 0, 1}, {}} * translation(-kMargin, -kMargin);
+    const Mvec8Real bandToWork = viewToWork * translation(band[kLeft], band[kTop]);
+    status = QPanorama4ImageFunc_render(image->pel, image->heap, &frameBand, work, &bandToWork) |
+             QP4_max1(image->pel, &frameBand, &frameBand);
+    timer.print(2133);
+
+    FaceMapping toFaces[kMaxFaces];
+    for (int32_t i = 0; i < image->faceCount; ++i) {
+        Mvec8Real workToFace = {};
+        const bool isRegular = Mvec8Real_inv(&workToFace, &toFrame[i].matrix) == kOk;
+        toFaces[i] = {workToFace * bandToWork, toFrame[i].isVisible && isRegular};
+    }
+    status |= drawFaces(image, &panoramaBand, toFaces);
+    timer.print(2159);
+    return status;
+}
+
+// Softens the seam and brings the map to the frame's size.
+Status finishBlendMap(QPanorama4Image* image, Image* blendMap, const Image* seamMap) {
+    const int32_t width = seamMap->width - 2 * kMargin, height = seamMap->height - 2 * kMargin;
+    const double sigma = RawDouble_sqrt(static_cast<double>(width) * height / 129600.0) * 1.2;
+    Image view = {};
+    Status status = Image_initSubImage(&view, seamMap, kMargin, kMargin, width, height);
+    if (status != kOk) return status;
+    status = QPanorama4ImageFunc_blur_uint8_pel(image->pel, image->heap, &view, &view, sigma);
+    if (status != kOk) return status;
+    return QPanorama4ImageFunc_resizeImage_uint8(image->pel, image->heap, blendMap, &view);
+}
+
+// Any failure leaves a blend map that is not to be used.
+Status searchBlendMap(QPanorama4Image* image, Image* blendMap, const Image* work,
+                      const FaceMapping* toFrame) {
+    constexpr int32_t kSmallestSide = 40;  // the search looks 8 pixels around, and keeps 16 from the ends
+    int32_t width = 0, height = 0;
+    if (image->calcseamPixnum < 1) return kUnsupported;
+    Status status = ImageProc_getSizeArea(&width, &height, work->width, work->height, image->calcseamPixnum);
+    if (status != kOk) return status;
+    width = (width + 2 * kMargin) & ~3;
+    height = (height + 2 * kMargin) & ~3;
+    if (width < kSmallestSide || height < kSmallestSide) return kUnsupported;
+
+    Image *panorama = &image->seamImages[kPanoramaView], *frame = &image->seamImages[kFrameView];
+    Image* seamMap = &image->seamImages[kSeamMap];
+    status = initView(image, panorama, width, height) | initView(image, frame, width, height) |
+             Image_init(seamMap, width, height, nullptr, kUint8);
+    if (status != kOk) return status;
+    chooseSeamBand(image, width, height);
+    status = drawViews(image, work, toFrame);
+    if (status == kOk) status = QPanorama4Image_getBlendmap(image, seamMap, panorama, frame);
+    return status == kOk ? finishBlendMap(image, blendMap, seamMap) : status;
+}
+
+}  // namespace
+
+Status QPanorama4Image_render(QPanorama4Image* image, Image* blendMap, Image* work,
+                              const Mvec8Real* rotation) {
+    StepTimer timer(kSourceFile, "kav_zlv3_QPanorama4Image_render");
+    FaceMapping toFrame[kMaxFaces];
+    mapFaces(image, work, *rotation, toFrame);
+
+    bool hasCorrections = false;
+    if (image->firstFrame) {
+        ImageUint8_clear(blendMap, 255);
+    } else {
+        hasCorrections = searchBlendMap(image, blendMap, work, toFrame) == kOk;
+        if (!hasCorrections) splitInHalves(image, blendMap);
+    }
+    if (!hasCorrections) destruct_Image(&image->colorView);
+    timer.print(5998);
+
+    const Image* colors = image->useLuminanceCorrection && hasCorrections ? &image->colorView : nullptr;
+    const Image* shifts = image->useDeformMap && hasCorrections ? &image->deformView : nullptr;
+    const Status status = blendIntoFaces(image, {work, blendMap, colors, shifts}, toFrame);
+    if (status == kOk) image->firstFrame = 0;
+    timer.print(6026);
+    return status;
+}
+
+}  // namespace KAV_ENGINE

@@ -1,0 +1,61 @@
+// Captures that go all the way round: the panorama has to become a loop.
+#include <cstdlib>
+
+#include "interface/zelvan3/panorama.h"
+
+namespace KAV_ENGINE {
+namespace {
+
+// Between neighbouring columns, or those at the ends of the loop.
+double meanStep(const Picture& canvas, const kavori_Zelvan3_Rect& rect, int32_t a, int32_t b) {
+    double sum = 0.0;
+    for (int32_t y = rect.top; y < rect.bottom; ++y) sum += std::abs(canvas.luma(a, y) - canvas.luma(b, y));
+    return sum / (rect.bottom - rect.top);
+}
+
+struct Turn {
+    Panorama panorama;
+    Status status;
+    int32_t outcome = -1;
+    kavori_Zelvan3_Rect rect = {};
+
+    Turn(int32_t direction, double goalAngle)
+        : panorama({.direction = direction, .width = 240, .height = 180, .goalAngle = goalAngle}) {
+        constexpr double kStep = 11.0, kEnd = 375.0;
+        EXPECT_EQ(kOk, kavori_Zelvan3_start(panorama));
+        const double sign = direction == KAVORI_SWEEP_RIGHT ? 1.0 : -1.0;
+        for (double angle = 0.0; angle < kEnd; angle += kStep) {
+            int32_t stop;
+            EXPECT_EQ(kOk, panorama.attach({.yaw = sign * angle, .pitch = angle / 400.0}, &stop));
+            panorama.provideCanvas();
+        }
+        status = kavori_Zelvan3_end(panorama, KAVORI_END_CLOSE_LOOP, &outcome);
+        EXPECT_EQ(kOk, kavori_Zelvan3_getClippingRect(panorama, &rect));
+        EXPECT_NEAR(rect.right - rect.left, panorama.canvas->width * 360.0 / goalAngle, 16);
+        EXPECT_GT(rect.bottom - rect.top, 120);
+    }
+};
+
+TEST(Zelvan3Turn, BecomesALoop) {
+    for (const int32_t direction : {KAVORI_SWEEP_RIGHT, KAVORI_SWEEP_LEFT}) {
+        SCOPED_TRACE(direction);
+        const Turn turn(direction, 440.0);
+        EXPECT_EQ(kOk, turn.status);
+        EXPECT_EQ(0, turn.outcome);
+        const kavori_Zelvan3_Rect& rect = turn.rect;
+        for (int32_t x = rect.left; x < rect.right; ++x) {
+            const int32_t next = x + 1 < rect.right ? x + 1 : rect.left;
+            EXPECT_LT(meanStep(*turn.panorama.canvas, rect, x, next), 12.0) << x;  // as in the scene
+        }
+    }
+}
+
+// Too little of the beginning comes into view again: the picture still is one turn, but no loop.
+TEST(Zelvan3Turn, IsNoLoopOnAShortCanvas) {
+    const Turn turn(KAVORI_SWEEP_LEFT, 385.0);
+    EXPECT_EQ(kFailure, turn.status);
+    EXPECT_EQ(1, turn.outcome);
+}
+
+}  // namespace
+}  // namespace KAV_ENGINE

@@ -1,0 +1,205 @@
+// The bit reader, the Huffman tables and the inverse DCT by themselves.
+#include <cmath>
+#include <cstring>
+
+#include "jpeg/decoding.h"
+
+namespace KAV_ENGINE {
+namespace {
+
+int32_t takeBits(JpegBitIStream* reader, int32_t count) {
+    fillBits(reader);
+    reader->bitCount -= count;
+    return static_cast<int32_t>(reader->bits >> reader->bitCount) & ((1 << count) - 1);
+}
+
+struct BitReading {
+    explicit BitReading(const Bytes& bytes) : data(bytes) {
+        construct_IStreamMemory(&stream, heap);
+        IStreamMemory_setMemory(&stream, data.data(), data.data() + data.size());
+        construct_JpegBitIStream(&reader, heap);
+    }
+    ~BitReading() { destruct_JpegBitIStream(&reader); }
+
+    TestEnv heap;
+    Bytes data;
+    IStreamMemory stream;
+    JpegBitIStream reader;
+};
+
+// Every third byte is a stuffed FF, so that windows end between an FF and its 0.
+TEST(JpegBitIStream, FindsEveryPositionAgain) {
+    Bytes data;
+    while (data.size() < 3 * kBitWindow) {
+        data.insert(data.end(), {static_cast<uint8_t>(data.size() >> 4), 0xFF, 0});
+    }
+    BitReading in(data);
+    JpegBitIStream& reader = in.reader;
+    ASSERT_EQ(JpegBitIStream_open(&reader, &in.stream, 0), kOk);
+    std::vector<uint64_t> positions;
+    std::vector<int32_t> values;
+    for (int32_t i = 0; i < 6000; ++i) {
+        positions.push_back(JpegBitIStream_pos(&reader));
+        values.push_back(takeBits(&reader, 11));
+    }
+    EXPECT_EQ(positions[1], 11u);
+    EXPECT_EQ(positions[2], 24u + 6);  // behind the stuffed byte
+    for (const int32_t i : {5999, 0, 2975, 2976, 2977, 2978, 17, 4000}) {
+        JpegBitIStream_setPos(&reader, positions[i]);
+        EXPECT_EQ(JpegBitIStream_pos(&reader), positions[i]);
+        EXPECT_EQ(takeBits(&reader, 11), values[i]) << i;
+    }
+}
+
+TEST(JpegBitIStream, SuppliesZerosAfterTheEnd) {
+    BitReading in({0xAB, 0xCD});
+    ASSERT_EQ(JpegBitIStream_open(&in.reader, &in.stream, 0), kOk);
+    EXPECT_EQ(takeBits(&in.reader, 16), 0xABCD);
+    EXPECT_FALSE(readPastEnd(&in.reader));
+    EXPECT_EQ(JpegBitIStream_pos(&in.reader), 16u);
+    EXPECT_EQ(takeBits(&in.reader, 8), 0);
+    EXPECT_TRUE(readPastEnd(&in.reader));
+    EXPECT_EQ(JpegBitIStream_open(&in.reader, &in.stream, 0), kBadStream);
+    EXPECT_EQ(JpegBitIStream_open(&in.reader, nullptr, 0), kInvalidArgument);
+}
+
+TEST(JpegHuffmanDec, PlacesShortAndLongCodes) {
+    // The luminance DC table of the JPEG standard: lengths 2 to 9.
+    const uint8_t counts[16] = {0, 1, 5, 1, 1, 1, 1, 1, 1};
+    const uint8_t symbols[12] = {0, 1, 2, 3, 4, 5, 6, 7, 8, 9, 10, 11};
+    JpegHuffmanDec table;
+    construct_JpegHuffmanDec(&table, nullptr);
+    ASSERT_EQ(JpegHuffmanDec_init(&table, counts, symbols), kOk);
+    EXPECT_EQ(table.entries[0x3F], 2 | 0 << 8);  // 00
+    EXPECT_EQ(table.entries[0x40], 3 | 1 << 8);  // 010
+    EXPECT_EQ(table.entries[0xFE], 8 | 10 << 8);
+    EXPECT_EQ(table.entries[0xFF], 0);
+    EXPECT_EQ(table.entryCount, 257);
+    EXPECT_EQ(table.entries[table.valueStart[9]], 9 | 11 << 8);
+
+    const uint8_t tooMany[16] = {1, 3};
+    EXPECT_EQ(JpegHuffmanDec_init(&table, tooMany, symbols), kBadStream);
+}
+
+TEST(JpegDecHuffman, DecodesBlocks) {
+    // DC: 0 is category 0, 10 category 4. AC: 0 ends the block, 10 is a run of 15 and a value of one bit, 110
+    // sixteen zeros.
+    const uint8_t dcCounts[16] = {1, 1}, dcSymbols[] = {0, 4};
+    const uint8_t acCounts[16] = {1, 1, 1}, acSymbols[] = {0x00, 0xF1, 0xF0};
+    JpegHuffmanDec dc, ac;
+    construct_JpegHuffmanDec(&dc, nullptr);
+    construct_JpegHuffmanDec(&ac, nullptr);
+    JpegHuffmanDec_init(&dc, dcCounts, dcSymbols);
+    JpegHuffmanDec_init(&ac, acCounts, acSymbols);
+    uint8_t zigzag[80];
+    for (int32_t k = 0; k < 80; ++k) zigzag[k] = std::min(k, 63);
+
+    // -10, then coefficient 16 is 1; then 0 and an end; then a code that does not exist.
+    BitReading in({0b10'0101'10, 0b1'0'0'0'10'11, 0b11'111111, 0xFF, 0});
+    ASSERT_EQ(JpegBitIStream_open(&in.reader, &in.stream, 0), kOk);
+    int16_t block[64];
+    std::memset(block, 0x55, sizeof(block));
+    int32_t fails = 0, predictor = 0, eobRun = 0;
+    const auto decode = [&](int32_t limit) {
+        JpegDecHuffmanFuncBaseline_decodeHuffman(block, &fails, &predictor, &eobRun, &in.reader, nullptr, &dc,
+                                                 &ac, zigzag, limit);
+    };
+    decode(64);
+    EXPECT_EQ(block[0], -10);
+    EXPECT_EQ(block[16], 1);
+    for (int32_t i = 1; i < 64; ++i) EXPECT_EQ(block[i], i == 16);
+    decode(3);
+    EXPECT_EQ(block[0], -10);
+    EXPECT_EQ(block[1], 0);
+    EXPECT_EQ(fails, 0);
+    decode(64);
+    EXPECT_NE(fails, 0);
+}
+
+struct Transform {
+    InverseDct* inverse;
+    SharpnessGain* initGain;
+    int32_t size;
+};
+
+constexpr Transform kTransforms[] = {
+    {JpegDecFunc_inverseDCT8x8NEON, JpegDecIDCTFunc8x8_initSharpnessGain, 8},
+    {JpegDecFunc_inverseDCT4x4NEON, JpegDecIDCTFunc4x4_initSharpnessGain, 4},
+    {JpegDecFunc_inverseDCT2x2NEON, JpegDecIDCTFunc2x2_initSharpnessGain, 2},
+    {JpegDecFunc_inverseDCT1x1NEON, JpegDecIDCTFunc1x1_initSharpnessGain, 1},
+};
+
+// The mean of the full transform's samples that a sample of the reduced one stands for.
+double exactSample(const int16_t* block, int32_t step, int32_t size, int32_t x, int32_t y) {
+    const int32_t group = 8 / size;
+    double mean = 0;
+    for (int32_t i = 0; i < group * group; ++i) {
+        for (int32_t k = 0; k < 64; ++k) {
+            const int32_t u = k / 8, v = k % 8;
+            mean += (u ? 1 : std::sqrt(0.5)) * (v ? 1 : std::sqrt(0.5)) / 4 * block[k] * step *
+                    std::cos((2 * (x * group + i % group) + 1) * u * M_PI / 16) *
+                    std::cos((2 * (y * group + i / group) + 1) * v * M_PI / 16);
+        }
+    }
+    return mean / (group * group) + 128;
+}
+
+TEST(JpegInverseDct, ApproximatesTheMeans) {
+    constexpr int32_t kStep = 3;
+    uint16_t quant[64];
+    for (int32_t k = 0; k < 64; ++k) quant[k] = dequantiser(k, kStep);
+    for (const Transform& transform : kTransforms) {
+        int32_t gains[64];
+        transform.initGain(gains, 0);
+        uint32_t random = 1;
+        for (int32_t round = 0; round < 20; ++round) {
+            int16_t block[64] = {};
+            for (int32_t u = 0; u < 4; ++u) {
+                for (int32_t v = 0; v < 4; ++v) {
+                    random = random * 69069 + 1;
+                    block[8 * u + v] =
+                        static_cast<int32_t>(random >> 24) % 80 / (1 + 2 * (u + v)) - 40 / (1 + 2 * (u + v));
+                }
+            }
+            int16_t work[64];
+            std::copy_n(block, 64, work);
+            uint8_t samples[64];
+            transform.inverse(samples, work, quant, nullptr, gains);
+            for (int32_t i = 0; i < transform.size * transform.size; ++i) {
+                const int32_t x = i % transform.size, y = i / transform.size;
+                // The reduced transforms ignore what lies beyond their corner.
+                ASSERT_NEAR(samples[8 * y + x], exactSample(block, kStep, transform.size, x, y),
+                            transform.size == 8 ? 2 : 3)
+                    << transform.size << " at " << x << "," << y;
+            }
+        }
+    }
+}
+
+// Wrapping and saturating steps are part of the result: the same bytes on every machine.
+TEST(JpegInverseDct, IsExact) {
+    uint32_t hash = 2166136261u;
+    for (const Transform& transform : kTransforms) {
+        int32_t gains[64];
+        transform.initGain(gains, 200);
+        uint32_t random = 7;
+        for (int32_t round = 0; round < 50; ++round) {
+            int16_t block[64];
+            uint16_t quant[64];
+            for (int32_t k = 0; k < 64; ++k) {
+                random = random * 69069 + 1;
+                block[k] = static_cast<int16_t>(random >> 16) >> (round % 12);
+                quant[k] = dequantiser(k, random >> 28);
+            }
+            uint8_t samples[64];
+            transform.inverse(samples, block, quant, nullptr, gains);
+            for (int32_t i = 0; i < transform.size * transform.size; ++i) {
+                hash = (hash ^ samples[i / transform.size * 8 + i % transform.size]) * 16777619u;
+            }
+        }
+    }
+    EXPECT_EQ(hash, 2014635585u);
+}
+
+}  // namespace
+}  // namespace KAV_ENGINE
