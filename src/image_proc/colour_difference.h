@@ -6,8 +6,13 @@
 #include <cstdlib>
 
 #include "core/engine.h"
+#include "core/status.h"
 
 namespace KAV_ENGINE {
+
+struct Image;
+struct ParallelExecutor;
+struct Pel;
 
 struct ColourDifference {
     int32_t red, green, blue;
@@ -19,5 +24,10 @@ struct ColourDifference {
 
     constexpr int32_t largest() const { return std::max({red, green, blue}); }
 };
+
+// Fills the 8-bit image `dst` with the largest such difference of two 4:2:0 semi-planar images. Any other
+// format of `a` gives kUnsupported; `b` must have the same, and both must cover `dst`.
+Status diffImages(ParallelExecutor* executor, Image* dst, const Image* a, const Image* b);
+Status diffImages(Pel* pel, Image* dst, const Image* a, const Image* b);
 
 }  // namespace KAV_ENGINE

@@ -78,8 +78,13 @@ TEST(CanvasPlanes, DifferenceIsThatOfTheFarthestChannel) {
             }
         }
     }
-    TestImage grey(kUint8, 4, 4);
+    TestImage grey(kUint8, 4, 4), yuv(kYuv420Semiplanar, 4, 4), yvu(kYvu420Semiplanar, 4, 4),
+        low(kYuv420Semiplanar, 4, 2);
     EXPECT_EQ(QPanorama4ImageFunc_diff(nullptr, grey, grey, grey, nullptr), kUnsupported);
+    for (TestImage* other : {&grey, &yvu, &low}) {
+        EXPECT_EQ(QPanorama4ImageFunc_diff(nullptr, grey, yuv, *other, nullptr), kInvalidArgument);
+    }
+    EXPECT_EQ(QPanorama4ImageFunc_diff_pel(nullptr, grey, low, yuv, nullptr), kInvalidArgument);
 }
 
 }  // namespace
