@@ -1,11 +1,14 @@
 // A full turn through the public interface: the time that each frame and the end take, against copying a
-// frame.
+// frame, and on a busy machine against a quiet one.
 #include <benchmark/benchmark.h>
 
 #include <algorithm>
+#include <atomic>
 #include <chrono>
 #include <cstring>
 #include <memory>
+#include <numeric>
+#include <thread>
 #include <vector>
 
 #include "../../../tests/support/virtual_camera.h"
@@ -30,6 +33,10 @@ struct Times {
     std::vector<double> frames;
     double end;
     int32_t outcome;
+
+    double meanFrame() const {
+        return std::accumulate(frames.begin(), frames.end(), 0.0) / static_cast<double>(frames.size());
+    }
 };
 
 Times sweep(const VirtualCamera& camera, std::vector<Picture>& frames) {
@@ -64,11 +71,16 @@ Times sweep(const VirtualCamera& camera, std::vector<Picture>& frames) {
     return times;
 }
 
+std::vector<Picture> shootTurn(const VirtualCamera& camera) {
+    std::vector<Picture> frames;
+    for (double yaw = 0.0; yaw < kTurn; yaw += kStep) frames.push_back(camera.shoot({.yaw = yaw}));
+    return frames;
+}
+
 void fullTurn(benchmark::State& state) {
     const VirtualCamera camera(static_cast<int32_t>(state.range(0)), static_cast<int32_t>(state.range(1)),
                                kAov);
-    std::vector<Picture> frames;
-    for (double yaw = 0.0; yaw < kTurn; yaw += kStep) frames.push_back(camera.shoot({.yaw = yaw}));
+    std::vector<Picture> frames = shootTurn(camera);
     Picture copy = frames[0];
     const double copied = timed([&] {
         for (const Picture& frame : frames) {
@@ -95,5 +107,39 @@ BENCHMARK(fullTurn)
     ->Unit(benchmark::kMillisecond)
     ->Iterations(2)
     ->UseRealTime();
+
+// While it lives, there is a thread for each processor that never sleeps.
+class BusyMachine {
+  public:
+    BusyMachine() : threads_(std::thread::hardware_concurrency()) {
+        for (std::thread& thread : threads_) {
+            thread = std::thread([this] {
+                while (!ends_) benchmark::ClobberMemory();
+            });
+        }
+    }
+    ~BusyMachine() {
+        ends_ = true;
+        for (std::thread& thread : threads_) thread.join();
+    }
+
+  private:
+    std::atomic<bool> ends_ = false;
+    std::vector<std::thread> threads_;
+};
+
+void busyAgainstQuiet(benchmark::State& state) {
+    const VirtualCamera camera(1280, 720, kAov);
+    std::vector<Picture> frames = shootTurn(camera);
+    const double quiet = sweep(camera, frames).meanFrame();
+    const BusyMachine others;
+    double busy = 0.0;
+    for (auto _ : state) busy = sweep(camera, frames).meanFrame();
+    state.counters["quiet_ms"] = quiet;
+    state.counters["busy_ms"] = busy;
+    state.counters["ratio"] = busy / quiet;
+}
+
+BENCHMARK(busyAgainstQuiet)->Unit(benchmark::kMillisecond)->Iterations(1)->UseRealTime();
 
 }  // namespace
