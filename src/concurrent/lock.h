@@ -4,12 +4,12 @@
 #pragma once
 
 #include <pthread.h>
-#include <sched.h>
 
 #include <cstdint>
 
 #include "core/engine.h"
 #include "core/env.h"
+#include "core/spin.h"
 #include "core/status.h"
 
 namespace KAV_ENGINE {
@@ -84,16 +84,12 @@ Status Condition_signalAll(Condition* condition) KAV_SYMBOL(Condition_signalAll)
 int32_t ConditionImpl_getBufferSize() KAV_SYMBOL(ConditionImpl_getBufferSize);
 Status ConditionImpl_init(Condition* condition, Lock* lock) KAV_SYMBOL(ConditionImpl_init);
 
-// Lets go of a lock that is held once and waits for isDone(), for about as long as it takes to fall asleep
-// and be woken on another processor: threads that hand each other small work do this before they sleep. False
-// when the time was up. Whatever the lock guards may have changed.
+// Lets go of a lock that is held once and spins for isDone(): threads that hand each other small work do this
+// before they sleep. False when the time was up. Whatever the lock guards may have changed.
 template <class Test>
 bool linger(Lock* lock, Test isDone) {
-    constexpr uint64_t kNanoseconds = 50'000;
     Lock_unlock(lock);
-    const uint64_t start = Env_getTick(nullptr);
-    bool done = isDone();
-    for (; !done && Env_getTick(nullptr) - start < kNanoseconds; done = isDone()) sched_yield();
+    const bool done = spinUntil(isDone);
     Lock_lock(lock);
     return done;
 }

@@ -1,4 +1,5 @@
-// A spin lock in one word: 0 while free, 1 while held. Not recursive.
+// Short waits that keep the processor, and a spin lock in one word: 0 while free, 1 while held. Not
+// recursive.
 #pragma once
 
 #include <sched.h>
@@ -6,8 +7,33 @@
 #include <cstdint>
 
 #include "core/engine.h"
+#include "core/env.h"
 
 namespace KAV_ENGINE {
+
+// Tells the processor that this is a waiting loop; the scheduler does not hear of it.
+inline void pauseProcessor() {
+#if defined(__x86_64__) || defined(__i386__)
+    __builtin_ia32_pause();
+#elif defined(__arm__) || defined(__aarch64__)
+    __asm__ volatile("yield");
+#endif
+}
+
+// Waits for isDone(), for about as long as it takes to fall asleep and be woken on another processor. False
+// when the time was up. It never yields: on a busy machine that gives a whole time slice away.
+template <class Test>
+bool spinUntil(Test isDone) {
+    constexpr uint64_t kNanoseconds = 50'000;
+    if (isDone()) return true;
+    const uint64_t start = Env_getTick(nullptr);
+    if (start == 0) return false;  // no clock
+    do {
+        pauseProcessor();
+        if (isDone()) return true;
+    } while (Env_getTick(nullptr) - start < kNanoseconds);
+    return false;
+}
 
 inline bool spinTryLock(int32_t* word) {
     int32_t free = 0;
@@ -16,10 +42,8 @@ inline bool spinTryLock(int32_t* word) {
 }
 
 inline void spinLock(int32_t* word) {
-    constexpr int kRoundsBeforeYield = 100;  // the holder may be waiting for this very processor
-    for (int round = 1; !spinTryLock(word); ++round) {
-        if (round % kRoundsBeforeYield == 0) sched_yield();
-    }
+    // A holder that takes this long is not running, and may be waiting for this very processor.
+    while (!spinUntil([word] { return spinTryLock(word); })) sched_yield();
 }
 
 inline void spinUnlock(int32_t* word) {
