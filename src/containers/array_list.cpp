@@ -112,16 +112,26 @@ Status ArrayList_resize(ArrayList* list, int32_t size) {
     return kOk;
 }
 
+Status addSlotFor(ArrayList* list, const void** element) {
+    const uintptr_t offset = reinterpret_cast<uintptr_t>(*element) - reinterpret_cast<uintptr_t>(list->data);
+    const bool isOwn = offset < static_cast<uint64_t>(int64_t{list->size} * list->elementSize);
+    const Status status = ArrayList_resize(list, list->size + 1);
+    if (isOwn) *element = static_cast<uint8_t*>(list->data) + offset;
+    return status;
+}
+
 Status ArrayList_add(ArrayList* list, const void* element) {
     return ArrayList_insert(list, list->size, element);
 }
 
 Status ArrayList_insert(ArrayList* list, int32_t index, const void* element) {
     if (index < 0 || index > list->size) return kInvalidArgument;
-    const Status status = ArrayList_resize(list, list->size + 1);
+    const Status status = addSlotFor(list, &element);
     if (status != kOk) return status;
-    for (int32_t i = list->size - 1; i > index; --i)
+    for (int32_t i = list->size - 1; i > index; --i) {
         copyElement(list, elementAt(list, i), elementAt(list, i - 1));
+        if (element == elementAt(list, i - 1)) element = elementAt(list, i);
+    }
     copyElement(list, elementAt(list, index), element);
     return kOk;
 }

@@ -48,5 +48,7 @@ Status ArrayList_copy(ArrayList* destination, const ArrayList* source) KAV_SYMBO
 // For containers that keep their elements in a list: the address of an element, and an assignment.
 void* elementAt(const ArrayList* list, int32_t index);
 void copyElement(const ArrayList* list, void* destination, const void* source);
+// Adds a slot for `*element`. That may be one of the list's own: then the pointer follows the storage.
+Status addSlotFor(ArrayList* list, const void** element);
 
 }  // namespace KAV_ENGINE

@@ -47,7 +47,7 @@ Status PriorityQueue_init(PriorityQueue* queue) {
 
 Status PriorityQueue_add(PriorityQueue* queue, const void* element) {
     ArrayList* list = &queue->list;
-    const Status status = ArrayList_resize(list, list->size + 1);
+    const Status status = addSlotFor(list, &element);
     if (status != kOk) return status;
     int32_t hole = list->size - 1;
     while (hole > 0) {

@@ -48,6 +48,15 @@ TEST_F(ArrayListTest, InsertsAndErases) {
     EXPECT_EQ(kInvalidArgument, ArrayList_resize(&list, -1));
 }
 
+TEST_F(ArrayListTest, TakesItsOwnElements) {
+    const auto scribble = [](void* element) { return *static_cast<int32_t*>(element) = -1, kOk; };
+    ArrayList_setElementFunc(&list, nullptr, nullptr, scribble, nullptr);
+    fill(4);
+    EXPECT_EQ(kOk, ArrayList_add(&list, elementAt(&list, 1))) << "the storage moves";
+    EXPECT_EQ(kOk, ArrayList_insert(&list, 0, elementAt(&list, 3))) << "the element moves";
+    EXPECT_EQ((std::vector<int32_t>{3, 0, 1, 2, 3, 1}), values());
+}
+
 TEST_F(ArrayListTest, KeepsItsElementsWhenTheHeapIsExhausted) {
     fill(4);
     HeapBlock<uint8_t> rest(env.heap(), Heap2_getFreeSize(env.heap()));
