@@ -375,7 +375,9 @@ Status ParallelExecutor_execute(ParallelExecutor* executor, RangeKernel kernel, 
     if (!kernel) return kInvalidArgument;
     uint32_t ored = 0;
     Status status;
-    if (executor && !executor->pel) {
+    if (executor && !executor->threads && !executor->taskPool) {
+        status = kInvalidState;  // not initialised
+    } else if (executor && !executor->pel) {
         status = executeOnWorkers(executor, kernel, arg, count, &ored);
     } else {
         Pel* pel = executor ? executor->pel : nullptr;

@@ -125,15 +125,30 @@ void takeOffQueue(Pel* pel, PelCommand* command) {
     ++pel->dequeuedCount;
 }
 
-// Runs the items to the end; their results go to `results`.
-Status runToEnd(Pel* pel, const PelKernelDesc* desc, void* arg, int32_t count, uint32_t* results) {
+// The event is released before the wait. Kernels that run kernels pile such waits up, and finished commands
+// that all of them still held would use the pool up.
+Status runToEnd(Pel* pel, const PelKernelDesc* desc, void* arg, int32_t count) {
     PelEvent event = 0;
     Status status = Pel_enqueueKernel(pel, desc, arg, count, 0, nullptr, &event);
     if (status != kOk) return status;
-    status = pelWait(pel, 1, &event);
-    status |= Pel_getEventInfo(pel, event, 0, results);
-    return status | Pel_releaseEvent(pel, event);
+    status = Pel_releaseEvent(pel, event);
+    return status | pelWait(pel, 1, &event);
 }
+
+// A kernel whose results outlive its command.
+struct Gathered {
+    PelRunner runner;
+    void* arg;
+    Status results;
+
+    static Status run(PelWorkerContext* context, void* arg, int32_t* next, int32_t end, uint32_t mask,
+                      int32_t* pinned) {
+        auto* self = static_cast<Gathered*>(arg);
+        const Status result = self->runner(context, self->arg, next, end, mask, pinned);
+        if (result != kOk) __atomic_fetch_or(&self->results, result, __ATOMIC_RELAXED);
+        return result;
+    }
+};
 
 }  // namespace
 
@@ -187,8 +202,7 @@ Status Pel_execute(Pel* pel, const PelKernelDesc* desc, void* arg, int32_t globa
     if (!pel || globalSize == 0 || !atomicGet(&pel->initialised)) {
         return Pel_enqueueKernel(globalSize == 0 ? nullptr : pel, desc, arg, globalSize, 0, nullptr, nullptr);
     }
-    uint32_t ignored;
-    return runToEnd(pel, desc, arg, globalSize, &ignored);
+    return runToEnd(pel, desc, arg, globalSize);
 }
 
 Status runKernel(Pel* pel, const PelKernelDesc* desc, void* arg, int32_t count) {
@@ -196,9 +210,10 @@ Status runKernel(Pel* pel, const PelKernelDesc* desc, void* arg, int32_t count) 
     if (!pel || !atomicGet(&pel->initialised)) {
         return Pel_enqueueKernel(nullptr, desc, arg, count, 0, nullptr, nullptr);
     }
-    uint32_t results = 0;
-    const Status status = runToEnd(pel, desc, arg, count, &results);
-    return status | static_cast<Status>(results);
+    static constexpr PelKernelDesc kGathering = {Gathered::run, {}, kPelPerItem};
+    Gathered gathered = {desc->runner, arg, kOk};
+    const Status status = runToEnd(pel, &kGathering, &gathered, count);
+    return status | gathered.results;
 }
 
 }  // namespace KAV_ENGINE

@@ -95,6 +95,12 @@ Status countIndex(void* arg, int32_t index, int32_t count) {
     return index == 1 ? kBroken : count > 20 ? kSkipped : kOk;
 }
 
+TEST_F(ExecutorTest, ExecutesNothingBeforeItIsInitialised) {
+    std::atomic<int32_t> runs[3] = {};
+    EXPECT_EQ(kInvalidState, ParallelExecutor_execute(&executor, countIndex, runs, 3, nullptr));
+    EXPECT_EQ(0, runs[0]);
+}
+
 TEST_F(ExecutorTest, ExecutesEveryIndexOnce) {
     std::unique_ptr<Pel> pel(new Pel);
     construct_Pel(pel.get(), env);

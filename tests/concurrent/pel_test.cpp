@@ -4,6 +4,7 @@
 #include <sched.h>
 
 #include <atomic>
+#include <bit>
 #include <chrono>
 #include <memory>
 #include <ostream>
@@ -82,25 +83,62 @@ TEST_P(PelTeamTest, RunsEveryItemOnce) {
     }
 }
 
-// Workers and a caller that takes part are pinned while they work.
-TEST_P(PelTeamTest, GivesTheCallerItsProcessorsBack) {
-    cpu_set_t before, after;
-    ASSERT_EQ(0, sched_getaffinity(0, sizeof before, &before));
-    start(GetParam());
-    EXPECT_EQ(kOk, forItems(pel, 100, [](int32_t) { return kOk; }));
-    ASSERT_EQ(0, sched_getaffinity(0, sizeof after, &after));
-    EXPECT_EQ(std::min(CPU_COUNT(&before), 32), CPU_COUNT(&after));
+uint32_t processorsOfThisThread() {
+    cpu_set_t set;
+    EXPECT_EQ(0, sched_getaffinity(0, sizeof set, &set));
+    uint32_t mask = 0;
+    for (uint32_t cpu = 0; cpu < 32; ++cpu) mask |= CPU_ISSET(cpu, &set) ? 1u << cpu : 0;
+    return mask;
+}
+
+TEST_F(PelTest, GivesTheCallerItsProcessorsBack) {
+    // On a thread of its own, which may take processors that the program was not started with.
+    std::thread([this] {
+        ASSERT_EQ(kOk, Syscall_setThreadAffinityMask(env, ~0u));
+        const uint32_t all = processorsOfThisThread();
+        const uint32_t first = 1u << std::countr_zero(all), last = std::bit_floor(all);
+        const struct {
+            const char* name;
+            int32_t callerParticipates, pinEachWorker;
+            uint32_t cpuMask, callerRestoreMask, kernelRunsOn, callerEndsOn;
+        } cases[] = {{"all of them", 1, 0, last, 0, last, all},
+                     {"those that it names", 1, 1, all, first, last, first},
+                     {"nobody is pinned", 1, 0, 0, last, first, first},
+                     {"it only waits", 0, 1, last, 0, last, first}};
+        for (const auto& c : cases) {
+            ASSERT_EQ(kOk, Syscall_setThreadAffinityMask(env, first));
+            pel->params.numWorkers = 1;
+            pel->params.callerParticipates = c.callerParticipates;
+            pel->params.pinEachWorker = c.pinEachWorker;
+            pel->params.cpuMask = c.cpuMask;
+            pel->params.callerRestoreMask = c.callerRestoreMask;
+            ASSERT_EQ(kOk, Pel_init(pel));
+            uint32_t ranOn = 0;
+            EXPECT_EQ(kOk, forItems(pel, 1, [&](int32_t) { return ranOn = processorsOfThisThread(), kOk; }));
+            EXPECT_EQ(c.kernelRunsOn, ranOn) << c.name;
+            EXPECT_EQ(c.callerEndsOn, processorsOfThisThread()) << c.name;
+        }
+    }).join();
 }
 
 TEST_P(PelTeamTest, KernelsMayRunKernels) {
     start(GetParam());
-    constexpr int32_t kOuter = 40;
-    constexpr int32_t kInner = 30;
+    constexpr int32_t kOuter = 300;  // more waits than the smallest pool has commands
+    constexpr int32_t kInner = 5;
     std::atomic<int32_t> runs[kOuter] = {};
-    EXPECT_EQ(kOk, forItems(pel, kOuter, [&](int32_t outer) {
-                  return forItems(pel, kInner, [&](int32_t) { return ++runs[outer], kOk; });
+    EXPECT_EQ(kBroken, forItems(pel, kOuter, [&](int32_t outer) {
+                  return forItems(pel, kInner,
+                                  [&](int32_t) { return ++runs[outer], outer == 0 ? kBroken : kOk; });
               }));
-    for (const auto& runsOfItem : runs) EXPECT_EQ(kInner, runsOfItem);
+    for (const auto& runsOfItem : runs) ASSERT_EQ(kInner, runsOfItem);
+
+    auto executeInner = [&](int32_t outer) {
+        auto count = [&](int32_t) { return ++runs[outer], kOk; };
+        return Pel_execute(pel, &perItem<callBody<decltype(count)>>, &count, kInner);
+    };
+    EXPECT_EQ(kOk, Pel_execute(pel, &perItem<callBody<decltype(executeInner)>>, &executeInner, kOuter));
+    for (const auto& runsOfItem : runs) ASSERT_EQ(2 * kInner, runsOfItem);
+    EXPECT_EQ(kPelCommands, pel->freeCount);
 }
 
 struct Step {
