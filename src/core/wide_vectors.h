@@ -8,3 +8,11 @@
 #else
 #define KAV_WIDE_VECTORS
 #endif
+
+// Before a loop in which no step reads what another one writes: it is vectorised although its rows may be
+// one.
+#ifdef __clang__
+#define KAV_INDEPENDENT_STEPS _Pragma("clang loop vectorize(assume_safety)")
+#else
+#define KAV_INDEPENDENT_STEPS _Pragma("GCC ivdep")
+#endif

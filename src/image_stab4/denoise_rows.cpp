@@ -266,9 +266,10 @@ struct PairMeans {
     void addSimilar(const Pair* __restrict pairs, const uint8_t* __restrict pairGuides) {
         for (int32_t i = 0; i < kRun; ++i) {
             const uint16_t first = pairs[i] & 255, second = pairs[i] >> 8, guide = pairGuides[i];
-            const bool isSimilar = (distance(guide, guides[i]) < guideLimits[i]) &
-                                   (distance(first, centres[0][i]) < limits[i]) &
-                                   (distance(second, centres[1][i]) < limits[i]);
+            const bool isGuideNear = distance(guide, guides[i]) < guideLimits[i];
+            const bool isFirstNear = distance(first, centres[0][i]) < limits[i];
+            const bool isSecondNear = distance(second, centres[1][i]) < limits[i];
+            const bool isSimilar = isGuideNear & isFirstNear & isSecondNear;  // without branches
             const auto mask = static_cast<uint16_t>(-isSimilar);
             sums[0][i] = static_cast<uint16_t>(sums[0][i] + (first & mask));
             sums[1][i] = static_cast<uint16_t>(sums[1][i] + (second & mask));
