@@ -1,33 +1,15 @@
 #include "guided_filter/window_sums.h"
 
 #include <algorithm>
-#include <limits>
 
-#include "concurrent/bands.h"
 #include "image_proc/box_mean.h"
+#include "image_proc/running_sums.h"
 
 namespace KAV_ENGINE {
 
 namespace {
 
-template <class Out, class In>
-Status sumRows(Image* dst, const Image* src, int32_t radius, Pel* pel) {
-    const int32_t last = dst->width - 1;
-    return forItems(pel, src->height, [=](int32_t y) {
-        const In* in = alignedSamplesOf<const In>(src, y);
-        Out* out = alignedSamplesOf<Out>(dst, y);
-        Out sum = 0;
-        for (int32_t x = -radius - 1; x < radius; ++x)
-            sum = static_cast<Out>(sum + in[std::clamp(x, 0, last)]);
-        for (int32_t x = 0; x <= last; ++x) {
-            sum = static_cast<Out>(sum + in[std::min(x + radius, last)] - in[std::max(x - radius - 1, 0)]);
-            out[x] = sum;
-        }
-        return kOk;
-    });
-}
-
-// Windows along lines that lead from row to row, kStep columns to the side each time.
+// Windows along diagonals, which lead from row to row and kStep (1 or -1) columns to the side each time.
 template <class Out, class In, int kStep>
 class Slope {
   public:
@@ -44,8 +26,7 @@ class Slope {
     // The sample `steps` further on the line through (x, y), or the last one before the line leaves the
     // image.
     In sampleFrom(int32_t x, int32_t y, int32_t steps) const {
-        const int32_t toRight = kStep == 0 ? std::numeric_limits<int32_t>::max() : width_ - 1 - x;
-        const int32_t toLeft = kStep == 0 ? std::numeric_limits<int32_t>::max() : x;
+        const int32_t toRight = width_ - 1 - x, toLeft = x;
         const int32_t down = std::min(height_ - 1 - y, kStep < 0 ? toLeft : toRight);
         const int32_t up = std::min(y, kStep < 0 ? toRight : toLeft);
         steps = std::clamp(steps, -up, down);
@@ -60,7 +41,7 @@ class Slope {
 
     // From the windows of the row above.
     void slideTo(int32_t y) const {
-        const int32_t margin = kStep == 0 ? 0 : std::min(radius_ + 1, width_);
+        const int32_t margin = std::min(radius_ + 1, width_);
         const int32_t end = std::max(margin, width_ - margin);
         Out* __restrict out = alignedSamplesOf<Out>(dst_, y);
         const Out* __restrict above = alignedSamplesOf<const Out>(dst_, y - 1) - kStep;
@@ -99,12 +80,15 @@ Status sumSlopes(Image* dst, const Image* src, int32_t radius, Pel* pel) {
 
 template <class Out, class In>
 Status sum(Line line, Image* dst, const Image* src, int32_t radius, Pel* pel) {
-    if (!dst || !src) return kInvalidArgument;
+    if (!dst || !src || radius < 0) return kInvalidArgument;
+    Image area = *src;  // a guide may be larger than the rectangle that is worked on
+    area.width = dst->width;
+    area.height = dst->height;
     switch (line) {
         case Line::row:
-            return sumRows<Out, In>(dst, src, radius, pel);
+            return sumRows<Out, Out, In>(pel, dst, &area, {radius});
         case Line::column:
-            return sumSlopes<Out, In, 0>(dst, src, radius, pel);
+            return sumColumns<Out, Out, In>(pel, dst, &area, {radius});
         case Line::diagonal:
             return sumSlopes<Out, In, 1>(dst, src, radius, pel);
         case Line::antidiagonal:
@@ -135,24 +119,13 @@ Status withSampleTypes(const Image* dst, const Image* src, const Function& funct
     return kUnsupported;
 }
 
-uint16_t meanOf16(uint32_t sum, int32_t radius) {
-    const uint32_t weight = 32768u / static_cast<uint32_t>(2 * radius + 1);
-    return static_cast<uint16_t>((uint64_t{sum} * weight + (1u << 14)) >> 15);
-}
-
-// Finer than along the rows, whose results these are.
-uint16_t fineMeanOf16(uint32_t sum, int32_t radius) {
-    const uint32_t weight = (1u << 31) / static_cast<uint32_t>(2 * radius + 1);
-    return static_cast<uint16_t>((uint64_t{sum} * weight + (1u << 30)) >> 31);
-}
-
-Status blur8(Image* dst, const Image* src, Image* work, Image* rowBuffer, int32_t lengthX, int32_t lengthY,
-             Pel* pel) {
-    if (!dst || !src || !work || !rowBuffer) return kInvalidArgument;
-    const Status status = boxMeanOfRows(pel, work, src, lengthX >> 1);
-    return status != kOk
-               ? status
-               : boxMeanOfColumns(pel, dst, work, alignedSamplesOf<uint16_t>(rowBuffer, 0), lengthY >> 1);
+Status blur8(int32_t channels, Image* dst, const Image* src, Image* work, Image* rowBuffer, int32_t lengthX,
+             int32_t lengthY, Pel* pel) {
+    if (!dst || !src || !work || !rowBuffer || lengthX < 0 || lengthY < 0) return kInvalidArgument;
+    if (lengthY >> 1 > kLargestShortRadius) return kInvalidArgument;  // the row buffer cannot hold such sums
+    const Status status = boxMeanOfRows(pel, work, src, channels, lengthX >> 1);
+    return status != kOk ? status
+                         : boxMeanOfColumns(pel, dst, work, channels, lengthY >> 1, rowBuffer->plane0);
 }
 
 }  // namespace
@@ -221,52 +194,23 @@ KAV_SQUARE_SUMS(sum_sqre_u32_to_u32, uint32_t, uint32_t)
 
 Status box_blur_u8(Image* dst, const Image* src, Image* work, Image* rowBuffer, int32_t lengthX,
                    int32_t lengthY, Pel* pel) {
-    return blur8(dst, src, work, rowBuffer, lengthX, lengthY, pel);
+    return blur8(1, dst, src, work, rowBuffer, lengthX, lengthY, pel);
 }
 
 Status box_blur_u88(Image* dst, const Image* src, Image* work, Image* rowBuffer, int32_t lengthX,
                     int32_t lengthY, Pel* pel) {
-    return blur8(dst, src, work, rowBuffer, lengthX, lengthY, pel);
+    return blur8(2, dst, src, work, rowBuffer, lengthX, lengthY, pel);
 }
 
 Status box_blur_u16(Image* dst, const Image* src, Image* work, Image* rowBuffer, int32_t lengthX,
                     int32_t lengthY, Pel* pel) {
-    if (!dst || !src || !work || !rowBuffer) return kInvalidArgument;
-    const int32_t radiusX = lengthX >> 1, radiusY = lengthY >> 1;
-    const int32_t right = src->width - 1, bottom = src->height - 1;
-    const Status status = forItems(pel, src->height, [=](int32_t y) {
-        const uint16_t* in = alignedSamplesOf<const uint16_t>(src, y);
-        uint16_t* out = alignedSamplesOf<uint16_t>(work, y);
-        uint32_t sum = 0;
-        for (int32_t x = -radiusX - 1; x < radiusX; ++x) sum += in[std::clamp(x, 0, right)];
-        for (int32_t x = 0; x <= right; ++x) {
-            sum += in[std::min(x + radiusX, right)] - in[std::max(x - radiusX - 1, 0)];
-            out[x] = meanOf16(sum, radiusX);
-        }
-        return kOk;
-    });
+    if (!dst || !src || !work || !rowBuffer || lengthX < 0 || lengthY < 0) return kInvalidArgument;
+    const ScaledMean<uint32_t, 15> rowMean(lengthX | 1);
+    const ScaledMean<uint64_t, 31> columnMean(lengthY | 1);
+    const Status status = sumRows<uint16_t, uint32_t, uint16_t>(pel, work, src, {lengthX >> 1}, rowMean);
     if (status != kOk) return status;
-
-    constexpr int32_t kStripes = 8, kStripeAlignment = 4;
-    return forBands(pel, Bands{src->width, kStripes, kStripeAlignment}, [=](Band stripe) {
-        uint32_t* sums = alignedSamplesOf<uint32_t>(rowBuffer, 0);
-        const auto row = [=](int32_t y) {
-            return alignedSamplesOf<const uint16_t>(work, std::clamp(y, 0, bottom));
-        };
-        std::fill(sums + stripe.begin, sums + stripe.end, 0u);
-        for (int32_t y = -radiusY - 1; y < radiusY; ++y) {
-            for (int32_t x = stripe.begin; x < stripe.end; ++x) sums[x] += row(y)[x];
-        }
-        for (int32_t y = 0; y <= bottom; ++y) {
-            const uint16_t *entering = row(y + radiusY), *leaving = row(y - radiusY - 1);
-            uint16_t* out = alignedSamplesOf<uint16_t>(dst, y);
-            for (int32_t x = stripe.begin; x < stripe.end; ++x) {
-                sums[x] += entering[x] - leaving[x];
-                out[x] = fineMeanOf16(sums[x], radiusY);
-            }
-        }
-        return kOk;
-    });
+    return sumColumns<uint16_t, uint32_t, uint16_t>(pel, dst, work, {lengthY >> 1}, columnMean,
+                                                    rowBuffer->plane0);
 }
 
 }  // namespace KAV_ENGINE

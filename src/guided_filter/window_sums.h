@@ -2,7 +2,8 @@
 //
 // A window holds the 2 * radius + 1 samples around its own. Beyond the ends of a row, column or diagonal it
 // repeats the first or last sample of that same line. Sums wrap around in the destination's type. Samples are
-// kUint8, kUint16, or kInt32 read as unsigned; all images of a call have the same size.
+// kUint8, kUint16, or kInt32 read as unsigned; all images of a call have the same size. A negative radius or
+// length gives kInvalidArgument.
 #pragma once
 
 #include "image/image.h"
@@ -70,7 +71,7 @@ KAV_SQUARE_SUMS(sum_sqre_u32_to_u32);
 // The rounded means down the columns of the rounded means along the rows, over windows of lengthX and lengthY
 // samples, or one more when that is even. `work` has the format of `src`. `rowBuffer` has a row of as many
 // kUint16 samples as a row of `src` has bytes; for kUint16 images, of one kInt32 sample for each of theirs.
-// 8-bit images take a lengthY of at most 127.
+// The 8-bit blurs refuse a lengthY above 127. None looks at the formats.
 Status box_blur_u8(Image* dst, const Image* src, Image* work, Image* rowBuffer, int32_t lengthX,
                    int32_t lengthY, Pel* pel) KAV_PLAIN_SYMBOL(box_blur_u8);
 Status box_blur_u88(Image* dst, const Image* src, Image* work, Image* rowBuffer, int32_t lengthX,

@@ -113,5 +113,32 @@ TEST_F(WindowSums, BoxMeansOfFlatImages) {
     }
 }
 
+TEST_F(WindowSums, BoxMeansGoByTheirNameAndLeaveTheLastColumnSums) {
+    TestImage pairs(kUint16, 3, 1), dst(pairs), work(pairs), row(kUint16, 6, 1);
+    pairs.set(std::vector<uint8_t>{30, 0, 0, 0, 0, 90});
+    ASSERT_EQ(kOk, box_blur_u88(dst, pairs, work, row, 3, 3, pel_));
+    EXPECT_EQ((std::vector<uint8_t>{20, 0, 10, 30, 0, 60}), dst.plane());
+    EXPECT_EQ((std::vector<uint16_t>{60, 0, 30, 90, 0, 180}), row.plane<uint16_t>());
+}
+
+TEST_F(WindowSums, RefuseNegativeWindowsAndThoseTooHighForTheRowBuffer) {
+    TestImage src(kUint16, 4, 4), dst(src), work(src), row(kInt32, 4, 1);
+    src.set(255);
+    for (int32_t line = 0; line < 4; ++line) {
+        EXPECT_EQ(kInvalidArgument, sumLines(static_cast<Line>(line), dst, src, -1, pel_));
+    }
+    EXPECT_EQ(kInvalidArgument, sum_sqre(dst, src, work, -1, pel_));
+    for (const auto blur : {box_blur_u8, box_blur_u88, box_blur_u16}) {
+        EXPECT_EQ(kInvalidArgument, blur(dst, src, work, row, -1, 3, pel_));
+        EXPECT_EQ(kInvalidArgument, blur(dst, src, work, row, 3, -1, pel_));
+    }
+    EXPECT_EQ(kInvalidArgument, box_blur_u8(dst, src, work, row, 3, 128, pel_));
+    EXPECT_EQ(kInvalidArgument, box_blur_u88(dst, src, work, row, 3, 128, pel_));
+    EXPECT_EQ(std::vector<uint8_t>(32, 0), dst.plane());
+
+    ASSERT_EQ(kOk, box_blur_u88(dst, src, work, row, 331, 127, pel_));  // along rows there is no limit
+    EXPECT_EQ(std::vector<uint8_t>(32, 252), dst.plane());
+}
+
 }  // namespace
 }  // namespace KAV_ENGINE

@@ -1,0 +1,332 @@
+// Sums over windows that slide along rows or down columns, at a cost that does not depend on their size: each
+// step adds the sample that enters the window and takes away the one that leaves it.
+//
+//   sumRows<uint16_t, uint16_t, uint8_t>(pel, work, src, {radius});
+//   sumColumns<uint8_t, uint32_t, uint16_t>(pel, dst, work, {radius}, ExactMean<uint32_t>(samples));
+//
+// The three types are those of the result, of the sums and of the source; formats are not looked at. Integer
+// sums are unsigned and wrap; float sums are rounded at every step. A finishing step makes a result of each
+// sum. The passes work on plane 0, over the area of the source, which is another image than the destination.
+// They allocate nothing. `workers` is an executor or a Pel.
+#pragma once
+
+#include <bit>
+#include <functional>
+#include <utility>
+
+#include "concurrent/bands.h"
+#include "core/numbers.h"
+#include "core/wide_vectors.h"
+#include "image_proc/planes.h"
+
+namespace KAV_ENGINE {
+
+// Beyond the ends of a line, a window repeats the first or last sample, or holds nothing.
+enum class Edges { repeated, clipped };
+
+// The 2 * radius + 1 samples around one.
+struct Window {
+    int32_t radius;  // not negative
+    Edges edges = Edges::repeated;
+    // Whether the window of a column's first row is reached by a step from above, as in rows, or summed in
+    // place. Only the rounding of floats tells the two apart.
+    bool entersFromAbove = true;
+};
+
+// How many samples a clipped window holds at a place of a line.
+constexpr int32_t clippedLength(int32_t place, int32_t radius, int32_t lineLength) {
+    return std::min(place, radius) + 1 + std::min(lineLength - 1 - place, radius);
+}
+
+// A finishing step: the mean by a truncated reciprocal of kBits bits, which can darken a flat area. With a
+// signed Product, the sums are signed.
+template <class Product, int kBits, bool kRounds = true>
+class ScaledMean {
+  public:
+    explicit ScaledMean(uint32_t divisor) : weight_((uint32_t{1} << kBits) / divisor) {}
+
+    Product operator()(uint32_t sum) const {
+        using Number = std::conditional_t<std::is_signed_v<Product>, int32_t, uint32_t>;
+        constexpr Product kHalf = kRounds ? Product{1} << (kBits - 1) : 0;
+        return (Product{static_cast<Number>(sum)} * static_cast<Number>(weight_) + kHalf) >> kBits;
+    }
+
+  private:
+    uint32_t weight_;
+};
+
+// A finishing step: the quotient rounded to the nearest, for sums of 16 or 32 bits whose top bit stays clear
+// when half the divisor is added. That spare bit lets a reciprocal of the sums' own width be exact.
+template <class Sum>
+class ExactMean {
+  public:
+    explicit ExactMean(uint32_t divisor)
+        : shift_(std::bit_width(divisor - 1)),
+          half_(static_cast<Sum>(divisor / 2)),
+          weight_(static_cast<Sum>(((uint64_t{1} << (kBits - 1 + shift_)) + divisor - 1) / divisor)) {}
+
+    Sum operator()(Sum sum) const {
+        const auto doubled = static_cast<Sum>(2 * (sum + half_));
+        if constexpr (kBits == 16) {
+            return static_cast<Sum>(highProduct(doubled, weight_) >> (shift_ & 15));
+        } else {
+            return static_cast<Sum>(uint64_t{doubled} * weight_ >> 32) >> shift_;
+        }
+    }
+
+  private:
+    static constexpr int kBits = 8 * sizeof(Sum);
+
+    int shift_;
+    Sum half_, weight_;
+};
+
+// A term: what a row pass adds up in place of each sample.
+struct Squared {
+    template <class Sum>
+    Sum operator()(Sum sample) const {
+        return static_cast<Sum>(sample * sample);
+    }
+};
+
+namespace running_sums {
+
+// The lanes moved up by kBy places, with zeros behind them.
+template <size_t kBy, class Lanes, size_t... kLane>
+[[gnu::always_inline]] inline Lanes movedUp(Lanes lanes, std::index_sequence<kLane...>) {
+    return __builtin_shufflevector(Lanes{}, lanes, (kLane + sizeof...(kLane) - kBy)...);
+}
+
+// The channels of the last pixel, in every pixel.
+template <size_t kChannels, class Lanes, size_t... kLane>
+[[gnu::always_inline]] inline Lanes lastPixelOf(Lanes lanes, std::index_sequence<kLane...>) {
+    return __builtin_shufflevector(lanes, lanes, (sizeof...(kLane) - kChannels + kLane % kChannels)...);
+}
+
+// Adds to each lane those that lie a multiple of kDistance before it.
+template <size_t kDistance, class Lanes, size_t... kLane>
+[[gnu::always_inline]] inline Lanes accumulated(Lanes lanes, std::index_sequence<kLane...> all) {
+    if constexpr (kDistance < sizeof...(kLane)) {
+        return accumulated<2 * kDistance>(lanes + movedUp<kDistance>(lanes, all), all);
+    } else {
+        return lanes;
+    }
+}
+
+// Takes a step for each of `count` samples. `sums` begins with the sums of the pixel before them, and the new
+// ones follow. Each depends on the one before, so compilers make no lanes of this.
+template <int kChannels, class Sum>
+[[gnu::always_inline]] inline void takeSteps(Sum* sums, const Sum* entering, const Sum* leaving,
+                                             int32_t count) {
+    constexpr int32_t kCount = 16 / sizeof(Sum);
+    int32_t i = 0;
+    if constexpr (std::is_integral_v<Sum> && kCount % kChannels == 0) {
+        typedef Sum Lanes __attribute__((vector_size(16)));
+        constexpr std::make_index_sequence<kCount> kAll;
+        Lanes before = {};
+        for (int32_t lane = 0; lane < kCount; ++lane) before[lane] = sums[lane % kChannels];
+        for (; i + kCount <= count; i += kCount) {
+            Lanes in, out;
+            std::memcpy(&in, entering + i, sizeof in);
+            std::memcpy(&out, leaving + i, sizeof out);
+            const Lanes lanes = before + accumulated<kChannels>(in - out, kAll);
+            std::memcpy(sums + kChannels + i, &lanes, sizeof lanes);
+            before = lastPixelOf<kChannels>(lanes, kAll);
+        }
+    }
+    for (; i < count; ++i) sums[kChannels + i] = static_cast<Sum>(sums[i] + entering[i] - leaving[i]);
+}
+
+// The terms of a row that goes on beyond its ends.
+template <class Sum, class In, int kChannels, class Term>
+class EndlessRow {
+  public:
+    EndlessRow(const Image* image, int32_t y, Edges edges, Term term)
+        : samples_(samplesOf<In>(image, y)), width_(image->width), term_(term) {
+        if (edges == Edges::clipped) return;
+        for (int32_t c = 0; c < kChannels; ++c) {
+            before_[c] = termAt(c);
+            behind_[c] = termAt((width_ - 1) * kChannels + c);
+        }
+    }
+
+    // The terms of `count` pixels from column x on.
+    [[gnu::always_inline]] void read(Sum* __restrict terms, int32_t x, int32_t count) const {
+        const int32_t begin = std::clamp(-x, 0, count), end = std::clamp(width_ - x, 0, count);
+        repeat(terms, before_, begin);
+        for (int32_t i = begin * kChannels; i < end * kChannels; ++i) terms[i] = termAt(x * kChannels + i);
+        repeat(terms + end * kChannels, behind_, count - end);
+    }
+
+    // The sums of the window around column -1.
+    [[gnu::always_inline]] void sumBeforeStart(Sum* __restrict sums, int32_t radius) const {
+        const int32_t inside = std::min(radius, width_);
+        for (int32_t c = 0; c < kChannels; ++c) {
+            auto sum = static_cast<Sum>((radius + 1u) * before_[c]);
+            for (int32_t x = 0; x < inside; ++x) sum += termAt(x * kChannels + c);
+            if (radius > inside) sum += static_cast<Sum>(static_cast<uint32_t>(radius - inside) * behind_[c]);
+            sums[c] = sum;
+        }
+    }
+
+  private:
+    Sum termAt(int32_t i) const { return term_(static_cast<Sum>(static_cast<In>(samples_[i]))); }
+
+    static void repeat(Sum* __restrict terms, const Sum* __restrict pixel, int32_t count) {
+        for (int32_t x = 0; x < count; ++x) {
+            for (int32_t c = 0; c < kChannels; ++c) terms[x * kChannels + c] = pixel[c];
+        }
+    }
+
+    const Stored<In>* samples_;
+    int32_t width_;
+    Term term_;
+    Sum before_[kChannels] = {}, behind_[kChannels] = {};
+};
+
+template <class Out, class Sum, class Finish>
+[[gnu::always_inline]] inline void finishSums(Stored<Out>* __restrict out, const Sum* __restrict sums,
+                                              int32_t count, Finish finish) {
+    for (int32_t i = 0; i < count; ++i) out[i] = static_cast<Out>(finish(sums[i]));
+}
+
+// In pieces that stay in the cache, so that only the steps themselves wait for each other.
+template <class Out, class Sum, class In, int kChannels, class Finish, class Term>
+KAV_WIDE_VECTORS void sumRow(Image* dst, const Image* src, int32_t y, Window window, Finish finish,
+                             Term term) {
+    constexpr int32_t kPiece = 512;
+    alignas(32) Sum entering[kPiece * kChannels], leaving[kPiece * kChannels];
+    Sum sums[(1 + kPiece) * kChannels];
+    const EndlessRow<Sum, In, kChannels, Term> row(src, y, window.edges, term);
+    const int32_t width = src->width, reach = std::min(window.radius, width);
+    row.sumBeforeStart(sums, window.radius);
+    for (int32_t x = 0; x < width; x += kPiece) {
+        const int32_t pixels = std::min(kPiece, width - x), count = pixels * kChannels;
+        if (reach == 0) {  // steps would round floats
+            row.read(sums + kChannels, x, pixels);
+        } else {
+            row.read(entering, x + reach, pixels);
+            row.read(leaving, x - reach - 1, pixels);
+            takeSteps<kChannels>(sums, entering, leaving, count);
+        }
+        finishSums<Out>(samplesOf<Out>(dst, y) + x * kChannels, sums + kChannels, count, finish);
+        std::copy_n(sums + count, kChannels, sums);
+    }
+}
+
+}  // namespace running_sums
+
+// The row pass. Pixels have kChannels samples, each of which is summed by itself.
+template <class Out, class Sum, class In, int kChannels = 1, class Workers, class Finish = std::identity,
+          class Term = std::identity>
+Status sumRows(Workers* workers, Image* dst, const Image* src, Window window, Finish finish = {},
+               Term term = {}) {
+    return forBands(workers, isEmpty(*src) ? 0 : src->height, [&](Band band) {
+        for (int32_t y = band.begin; y < band.end; ++y) {
+            running_sums::sumRow<Out, Sum, In, kChannels>(dst, src, y, window, finish, term);
+        }
+        return kOk;
+    });
+}
+
+constexpr int32_t kWidestStripe = 2048;
+
+// Calls body(stripe) for stripes of at most kWidestStripe of a row's samples. Columns are not cut into bands:
+// float sums that began anew in each would depend on the cut.
+template <class Workers, class Body>
+Status forStripes(Workers* workers, int32_t samples, const Body& body) {
+    constexpr int32_t kCacheLine = 64, kStripesForWorkers = 8;
+    const int32_t needed = samples / (kWidestStripe - kCacheLine) + 1;
+    const int32_t wanted = workers ? std::min(samples / kCacheLine, kStripesForWorkers) : 1;
+    return forBands(workers, Bands{samples, std::max(needed, wanted), kCacheLine}, body);
+}
+
+// The windows of a stripe of an image that has rows, on their way down. For results that are made of the sums
+// of several images; others take sumColumns.
+template <class Sum, class In>
+class ColumnSums {
+  public:
+    ColumnSums(const Image* image, Band stripe, Window window)
+        : image_(image), begin_(stripe.begin), count_(stripe.end - stripe.begin), window_(window) {}
+
+    // The stripe's sums for row 0, and then for one row further down with each call.
+    [[gnu::always_inline]] const Sum* next() {
+        const int32_t y = y_++, reach = std::min(window_.radius, image_->height);
+        const bool isSummedInPlace = reach == 0 || (y == 0 && !window_.entersFromAbove);
+        if (isSummedInPlace) {
+            sumAround(y);
+        } else {
+            if (y == 0) sumAround(-1);
+            step(row(y + reach), row(y - reach - 1));
+        }
+        return sums_;
+    }
+
+  private:
+    const Stored<In>* row(int32_t y) const {
+        static constexpr Stored<In> kNothing[kWidestStripe] = {};
+        const int32_t inside = std::clamp(y, 0, image_->height - 1);
+        if (y != inside && window_.edges == Edges::clipped) return kNothing;
+        return samplesOf<In>(image_, inside) + begin_;
+    }
+
+    // For a row above which the window holds only what lies beyond the edge.
+    void sumAround(int32_t y) {
+        const int32_t inside = std::min(window_.radius, image_->height);
+        const bool isClipped = window_.edges == Edges::clipped;
+        std::fill_n(sums_, count_, Sum{0});
+        add(row(y), isClipped ? 1 : window_.radius + 1u);
+        for (int32_t i = 1; i <= inside; ++i) add(row(y + i), 1);
+        if (window_.radius > inside) add(row(image_->height), window_.radius - inside);
+    }
+
+    [[gnu::always_inline]] void add(const Stored<In>* __restrict samples, uint32_t times) {
+        Sum* __restrict sums = sums_;
+        for (int32_t i = 0, count = count_; i < count; ++i) {
+            sums[i] += static_cast<Sum>(times * static_cast<Sum>(static_cast<In>(samples[i])));
+        }
+    }
+
+    [[gnu::always_inline]] void step(const Stored<In>* __restrict entering,
+                                     const Stored<In>* __restrict leaving) {
+        Sum* __restrict sums = sums_;
+        for (int32_t i = 0, count = count_; i < count; ++i) {
+            sums[i] = static_cast<Sum>(sums[i] + static_cast<In>(entering[i]) - static_cast<In>(leaving[i]));
+        }
+    }
+
+    const Image* image_;
+    int32_t begin_, count_;
+    Window window_;
+    int32_t y_ = 0;
+    alignas(32) Sum sums_[kWidestStripe];
+};
+
+namespace running_sums {
+
+template <class Out, class Sum, class In, class Finish>
+KAV_WIDE_VECTORS void sumStripe(Image* dst, const Image* src, Band stripe, Window window, Finish finish,
+                                uint8_t* lastSums) {
+    ColumnSums<Sum, In> columns(src, stripe, window);
+    const int32_t count = stripe.end - stripe.begin;
+    const Sum* sums = nullptr;
+    for (int32_t y = 0; y < src->height; ++y) {
+        sums = columns.next();
+        finishSums<Out>(samplesOf<Out>(dst, y) + stripe.begin, sums, count, finish);
+    }
+    if (lastSums && sums) std::memcpy(lastSums + stripe.begin * sizeof(Sum), sums, count * sizeof(Sum));
+}
+
+}  // namespace running_sums
+
+// The column pass. `lastSums`, where given, receives the sums of the last row.
+template <class Out, class Sum, class In, int kChannels = 1, class Workers, class Finish = std::identity>
+Status sumColumns(Workers* workers, Image* dst, const Image* src, Window window, Finish finish = {},
+                  uint8_t* lastSums = nullptr) {
+    return forStripes(workers, src->width * kChannels, [&](Band stripe) {
+        running_sums::sumStripe<Out, Sum, In>(dst, src, stripe, window, finish, lastSums);
+        return kOk;
+    });
+}
+
+}  // namespace KAV_ENGINE
