@@ -75,7 +75,8 @@ bool removeLens(const Fit& fit, Pair* pair) {
     const double radiusScale = 1.0 / (RawDouble_hypot(fit.w, fit.h) * 0.5);
     const auto straighten = [&](int32_t* x, int32_t* y) {
         double px, py;
-        gyro->lensForward(gyro->lensContext, &px, &py, *x >> 15, *y >> 15, fit.w, fit.h, radiusScale);
+        gyro->lensForward(gyro->lensContext, &px, &py, *x / double{kPixel}, *y / double{kPixel}, fit.w, fit.h,
+                          radiusScale);
         *x = toInt32(px * kPixel);
         *y = toInt32(py * kPixel);
         return insideTrackingBorder(*x, fit.w) && insideTrackingBorder(*y, fit.h);

@@ -112,7 +112,7 @@ class VirtualCamera {
                     const double t = static_cast<double>(i) / kStep;
                     const double luma =
                         scene().luma(here.yaw + t * turn, here.pitch + t * (next.pitch - here.pitch));
-                    frame.luma(x + i, y) = static_cast<uint8_t>(luma + 0.5);
+                    frame.luma(x + i, y) = static_cast<uint8_t>(exposure * luma + 0.5);
                 }
             }
         }
@@ -145,6 +145,7 @@ class VirtualCamera {
     int32_t width, height;
     double aovx;
     double distortion = 0.0;  // k1 of the lens
+    double exposure = 1.0;    // at most 1
 
   private:
     static constexpr double kHalfTurn = 3.14159265358979323846;

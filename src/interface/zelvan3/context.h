@@ -93,6 +93,9 @@ Status withContext(const kavori_Zelvan3* handle, Gate gate, std::initializer_lis
 Status describe(Image* image, const ImageData* data, ImageFormat format);
 Status describe(Image* image, const ImageDataEx* data, ImageFormat format);
 
+// How many columns of the canvas a full turn takes; an even number.
+int32_t columnsOfTurn(const Zelvan3Context& context);
+
 // Start the workers of an instance, all or none, and stop them.
 Status startPools(Pel* pel, ParallelExecutor* executor);
 void stopPools(Pel* pel, ParallelExecutor* executor);

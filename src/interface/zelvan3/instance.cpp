@@ -79,6 +79,15 @@ Status describe(Image* image, const ImageDataEx* data, ImageFormat format) {
     return wrapRecord(image, data, format, IF_initImageEx);
 }
 
+// What the canvas was laid out with where the sweep goes along its columns, the scale of the frames
+// otherwise.
+int32_t columnsOfTurn(const Zelvan3Context& context) {
+    const QPanorama4Image& stage = context.qpanorama.imageStage;
+    if (stage.axis == kAxisX) return stage.canvasSize[4] & ~1;
+    const double w = context.inputWidth, h = context.inputHeight;
+    return toInt32(RawDouble_sqrt(w * w + h * h) / context.aovDiagonal * 360.0) & ~1;
+}
+
 // The executor's workers keep off the first four processors where there are more.
 Status startPools(Pel* pel, ParallelExecutor* executor) {
     constexpr int32_t kFirst = 4, kMaxThreads = 64, kQueueCapacity = 64;

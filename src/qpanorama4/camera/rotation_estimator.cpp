@@ -86,6 +86,16 @@ Source chooseSource(QPanorama4Engine* engine, const Mvec8Real& fromPixels) {
     return engine->failureCode != 0 ? Source::kSensor : Source::kPixels;
 }
 
+// A gyro that fails otherwise has found no motion, and the sensors or the last motion stand in for it.
+Status lackOfMemoryIn(Status status) {
+    return (status & kOutOfMemory) == kOutOfMemory ? kOutOfMemory : kOk;
+}
+
+Status startGyro(SoftGyro* gyro, const Image* frame) {
+    const Status status = SoftGyro_init(gyro, frame->width, frame->height);
+    return status == kOk ? SoftGyro_setBaseImage(gyro, frame) : status;
+}
+
 }  // namespace
 
 Status construct_QPanorama4Engine(QPanorama4Engine* engine, Heap2* heap) {
@@ -109,6 +119,9 @@ Status QPanorama4Engine_init(QPanorama4Engine* engine, int32_t width, int32_t he
     gyro->targetPixels = width * height;
     gyro->pointsPerLevel = 256;
     gyro->modelType = kCameraRotation;
+    // Block matching finds whole pixels. In a slow sweep all points round the same way, frame after frame,
+    // and the errors add up to waves and to a wrong angle.
+    gyro->trackerType = kTrackGradient;
     gyro->estimator = kFitTwoPass;
     gyro->outlierLimit = 6;
     gyro->normalizeLevel0 = 0;
@@ -133,18 +146,14 @@ Status QPanorama4Engine_addImage(QPanorama4Engine* engine, const Image* frame,
     const bool usesPixels = engine->sensorMode != kSensorOnly;
     SoftGyro* gyro = &engine->gyro;
     if (engine->firstFrame) {
+        if (usesPixels && lackOfMemoryIn(startGyro(gyro, frame)) != kOk) return kOutOfMemory;
         engine->firstFrame = 0;
         engine->width = frame->width;
         engine->height = frame->height;
-        if (usesPixels) {
-            SoftGyro_init(gyro, frame->width, frame->height);
-            SoftGyro_setBaseImage(gyro, frame);
-        }
     } else if (engine->sensorMode == kImageWithSensor && engine->sensor) {
         predictMotion(engine);
     }
-    if (usesPixels) SoftGyro_addImage(gyro, frame);
-    return kOk;
+    return usesPixels ? lackOfMemoryIn(SoftGyro_addImage(gyro, frame)) : kOk;
 }
 
 Status QPanorama4Engine_outputMvecReal(QPanorama4Engine* engine, Mvec8Real* out) {
@@ -177,13 +186,11 @@ Status QPanorama4Engine_outputRotMvecReal(QPanorama4Engine* engine, Mvec8Real* o
 }
 
 Status QPanorama4Engine_addKeyframe(QPanorama4Engine* engine, const Image*, const Mvec8Real* rotation) {
-    if (engine->sensorMode != kSensorOnly) {
-        std::swap(engine->gyro.basePyramid, engine->gyro.currentPyramid);
-        SoftGyro_setBaseImage(&engine->gyro, nullptr);
-    }
     engine->keyframeBase = *rotation;
     normalizeDeterminant(&engine->keyframeBase);
-    return kOk;
+    if (engine->sensorMode == kSensorOnly) return kOk;
+    std::swap(engine->gyro.basePyramid, engine->gyro.currentPyramid);
+    return lackOfMemoryIn(SoftGyro_setBaseImage(&engine->gyro, nullptr));
 }
 
 }  // namespace KAV_ENGINE

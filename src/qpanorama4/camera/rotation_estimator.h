@@ -45,7 +45,8 @@ Status destruct_QPanorama4Engine(QPanorama4Engine* engine) KAV_SYMBOL(destruct_Q
 Status QPanorama4Engine_init(QPanorama4Engine* engine, int32_t width, int32_t height, double aovDeg)
     KAV_SYMBOL(QPanorama4Engine_init);
 
-// `sensorRotation`, measured since the keyframe, may be null. What fails here shows in the outputs.
+// `sensorRotation`, measured since the keyframe, may be null. The status tells of exhausted memory alone,
+// here and in addKeyframe; what else fails shows in the outputs.
 Status QPanorama4Engine_addImage(QPanorama4Engine* engine, const Image* frame,
                                  const Mvec8Real* sensorRotation) KAV_SYMBOL(QPanorama4Engine_addImage);
 

@@ -59,11 +59,12 @@ Status shrinkPlanar(QPanorama4* panorama, const Image* frame) {
     return status | QPanorama4ImageFunc_mergeUV(panorama->pel, &chroma, isUFirst ? u : v, isUFirst ? v : u);
 }
 
-// Makes the frame smaller and takes the lens distortion out. Planar frames are not corrected.
+// Makes the frame smaller and takes the lens distortion out. Planar frames are not corrected. Pixels are
+// averaged, not picked: fine patterns would flicker, and mislead the estimator.
 Status prepare(QPanorama4* panorama, const Image* frame, Image** prepared) {
     Image* work = *prepared = &panorama->workFrame;
     if (frame->format == kYuv420Planar) return shrinkPlanar(panorama, frame);
-    const Status status = ImageProc_resizeImage(&panorama->proc, work, frame);
+    const Status status = QPanorama4ImageFunc_shrinkImage(panorama->executor, panorama->pel, work, frame);
     QPanorama4DistortionCorrection* lens = &panorama->imageStage.queue.lens;
     const bool hasLens = panorama->lens3 || lens->tableSize != 0;
     if (status != kOk || !hasLens || panorama->motionDetectionMode != 0) return status;
@@ -201,8 +202,9 @@ Status QPanorama4_addImage(QPanorama4* panorama, int32_t* stop, Image* frame, do
     if (status != kOk) return status;
 
     const Image* measured = panorama->motionDetectionMode != 0 ? frame : prepared;
-    QPanorama4Engine_addImage(&panorama->engine, measured,
-                              panorama->sensorPending ? &panorama->relativeSensor : nullptr);
+    status = QPanorama4Engine_addImage(&panorama->engine, measured,
+                                       panorama->sensorPending ? &panorama->relativeSensor : nullptr);
+    if (status != kOk) return status;
     panorama->sensorPending = 0;
     timer.print(1501);
     const Mvec8Real rotation = estimatedRotation(panorama);
@@ -223,7 +225,7 @@ Status QPanorama4_addImage(QPanorama4* panorama, int32_t* stop, Image* frame, do
     if (isDrawn && !isOpen) status = stitch(panorama, frame, prepared, fromBase);
     timer.print(1960);
 
-    QPanorama4Engine_addKeyframe(&panorama->engine, measured, &rotation);
+    status |= QPanorama4Engine_addKeyframe(&panorama->engine, measured, &rotation);
     restartSensors(panorama);
     panorama->currentRotation = fromBase;
     if (isDrawn) rememberDrawn(panorama, rotation);

@@ -1,0 +1,60 @@
+// Long sweeps: small errors from frame to frame must not add up.
+#include <cmath>
+#include <tuple>
+
+#include "interface/zelvan3/panorama.h"
+
+namespace KAV_ENGINE {
+namespace {
+
+struct Pan {
+    double step;  // degrees from frame to frame
+    double sweep = 24.0;
+    double exposure = 1.0;  // of the second half of the sweep
+    int32_t motionDetectionMode = 0;
+    double lens = 0.0;  // k1 as the instance is told; the camera has no distortion
+    const char* format = "YUV420_SEMIPLANAR";
+};
+
+// How far from its true place a frame comes to lie at most, in pixels of the canvas.
+double driftOf(const Pan& pan) {
+    Panorama panorama({.width = 640, .height = 360, .inputFormat = pan.format});
+    kavori_Zelvan3_setShrinkRatio(panorama, 4.0);  // work frames as by default for 1280x720
+    kavori_Zelvan3_setMotionDetectionMode(panorama, pan.motionDetectionMode);
+    kavori_Zelvan3_setDistortionCorrectionParam(panorama, pan.lens, 0.0, 0.0, 0.0);
+    kavori_Zelvan3_setDrawThreshold(panorama, 8.0);  // every frame is measured all the same
+    EXPECT_EQ(kOk, kavori_Zelvan3_start(panorama));
+    panorama.provideCanvas();
+
+    const double columnsOfDegree = columnsOfTurn(panorama.context()) / 360.0;
+    double startX = 0.0, startY = 0.0, drift = 0.0;
+    for (double yaw = 0.0; yaw <= pan.sweep; yaw += pan.step) {
+        panorama.camera.exposure = yaw < pan.sweep / 2 ? 1.0 : pan.exposure;
+        int32_t stop;
+        double x, y;
+        EXPECT_EQ(kOk, panorama.attach({.yaw = yaw}, &stop));
+        EXPECT_EQ(kOk, kavori_Zelvan3_getCurrentCenter(panorama, &x, &y));
+        if (yaw == 0.0) std::tie(startX, startY) = std::pair(x, y);
+        drift = std::max(drift, std::hypot(x - startX - yaw * columnsOfDegree, y - startY));
+    }
+    return drift;
+}
+
+TEST(Zelvan3Drift, KeepsTheAngleAndTheHorizon) {
+    EXPECT_LT(driftOf({.step = 0.5}), 3.0);  // 15 degrees a second
+    EXPECT_LT(driftOf({.step = 4.0}), 0.5);
+    EXPECT_LT(driftOf({.step = 1.0, .exposure = 0.8}), 2.5);
+}
+
+TEST(Zelvan3Drift, IsTheSameWithALensThatMovesNothing) {
+    EXPECT_NEAR(driftOf({.step = 1.0, .sweep = 6.0, .motionDetectionMode = 1}),
+                driftOf({.step = 1.0, .sweep = 6.0, .motionDetectionMode = 1, .lens = 1e-6}), 0.1);
+}
+
+TEST(Zelvan3Drift, IsTheSameForPlanarFrames) {
+    EXPECT_EQ(driftOf({.step = 1.0, .sweep = 3.0}),
+              driftOf({.step = 1.0, .sweep = 3.0, .format = "YUV420_PLANAR"}));
+}
+
+}  // namespace
+}  // namespace KAV_ENGINE
