@@ -11,8 +11,6 @@
 namespace KAV_ENGINE {
 namespace {
 
-constexpr int32_t kNarrowest = 7;  // columns
-
 // How the two Gaussians add up the rows.
 enum class Columns {
     kGrouped,       // in groups of eight, products with a truncated centre; after them, an exact sum
@@ -34,7 +32,7 @@ template <int kRadius, Columns kColumns, class Workers, class UseRun>
 Status forGaussPairs(Workers* workers, Heap2* heap, const Image* src, double sigma1, double sigma2,
                      const UseRun& useRun) {
     const int32_t width = src->width;
-    if (width < kNarrowest) return kInvalidArgument;
+    if (width < kNarrowestPlane) return kInvalidArgument;
     const GaussTaps taps1 = makeGaussTaps(2 * kRadius + 1, sigma1);
     const GaussTaps taps2 = makeGaussTaps(2 * kRadius + 1, sigma2);
     const int32_t grouped = kColumns == Columns::kGrouped ? width & ~7
@@ -185,13 +183,13 @@ Status ImageStab4ImageFunc_adaSharp7x7_uint8(ParallelExecutor* executor, Heap2* 
 
 Status ImageStab4ImageFunc_blur_uint8(ParallelExecutor* executor, Heap2* heap, Image* dst, const Image* src,
                                       double sigma) {
-    if (src->width < kNarrowest) return kInvalidArgument;
+    if (src->width < kNarrowestPlane) return kInvalidArgument;
     return QPanorama4ImageFunc_blur_uint8(executor, heap, dst, src, sigma);
 }
 
 Status ImageStab4ImageFunc_blur_uint88(ParallelExecutor* executor, Heap2* heap, Image* dst, const Image* src,
                                        double sigma) {
-    if (src->width < kNarrowest) return kInvalidArgument;
+    if (src->width < kNarrowestPlane) return kInvalidArgument;
     return QPanorama4ImageFunc_blur_uint88(executor, heap, dst, src, sigma);
 }
 

@@ -1,5 +1,4 @@
-// Sharpening, blurring and a measure of blur for 8-bit planes, all made of small Gaussians. Widths below 7
-// give kInvalidArgument.
+// Sharpening, blurring and a measure of blur for 8-bit planes, all made of small Gaussians.
 #pragma once
 
 #include "core/status.h"
@@ -10,6 +9,8 @@ struct Heap2;
 struct Image;
 struct ParallelExecutor;
 struct Pel;
+
+constexpr int32_t kNarrowestPlane = 7;  // fewer columns give kInvalidArgument
 
 // Sharpening adds the difference of two Gaussians, `sigma2` minus `sigma1`, times `amount` / 256. Differences
 // up to `threshold` grey levels do not count. A map has a byte for each pixel that scales the amount: 128

@@ -27,8 +27,8 @@ int32_t frameLength(const Zelvan3Context& context) {
     return isTurned(context.outputRotation) ? context.inputHeight : context.inputWidth;
 }
 
-// How many columns of the canvas a full turn takes; 0 when that is not known. Finds the swept angle on the
-// way if the host has not told it.
+// How many columns of the canvas a full turn takes by the swept angle; 0 when that is not known. Finds the
+// angle on the way if the host has not told it.
 double measureTurn(Zelvan3Context& context, int32_t direction, double lastCenter) {
     const int32_t width = context.outputImage.width, frame = frameLength(context);
     const bool toLeft = direction == KAVORI_SWEEP_LEFT;
@@ -53,20 +53,18 @@ void cutStrips(Zelvan3Context& context, int32_t direction, double turn) {
 }
 
 Status closeLoop(Zelvan3Context& context, int32_t* loop) {
-    constexpr int32_t kSearchPercent = 250, kSameWidth = 0;
     const Status status = QPanorama4Util_makePanorama360_V2(
         &context.env.heap, &context.executor, &context.pel, &context.outputImage, context.stripA,
-        context.stripB, kSearchPercent, kSameWidth, &context.closure, loop);
+        context.stripB, kLoopSearchPercent, kLoopKeepsItsWidth, &context.closure, loop);
     context.info360.closure = context.closure;
     return status;
 }
 
-// A sweep of more than a turn shows its beginning again.
-void cutToOneTurn(Zelvan3Context& context, double turn) {
+// A sweep of more than a turn shows its beginning again. The swept angle is no measure of that: it says where
+// the camera stopped, or how far it went, and the camera may have turned back.
+void cutToOneTurn(Zelvan3Context& context) {
     int32_t* rect = context.clipRect;
-    if (turn == 0.0 || rect[kRight] - rect[kLeft] <= turn) return;
-    rect[kRight] = rect[kLeft] + (toInt32(turn) & ~1);
-    context.sweptAngle = kFullTurn;
+    rect[kRight] = rect[kLeft] + std::min(rect[kRight] - rect[kLeft], columnsOfTurn(context));
 }
 
 Status findClippingRect(Zelvan3Context& context) {
@@ -86,7 +84,7 @@ Status finishLoop(Zelvan3Context& context, int32_t direction, double lastCenter)
         context.clipRect[kLeft] = loop[kLeft];
         context.clipRect[kRight] = loop[kRight];
     } else {
-        cutToOneTurn(context, turn);
+        cutToOneTurn(context);
     }
     return closed != kOk ? closed : found;
 }
@@ -97,11 +95,11 @@ void applyFilters(Zelvan3Context& context) {
     Image* image = &context.outputImage;
     if (context.noiseLevel != 0) {
         QPanorama4Util_denoise(&context.executor, &context.pel, env, context.clipRect, image,
-                               context.noiseLevel, 41);
+                               context.noiseLevel, kDenoiseRadius);
     }
     if (context.unsharpStrength != 0) {
-        QPanorama4Util_unsharp(&context.executor, env, context.clipRect, image, 1.8, 1.2,
-                               context.unsharpStrength);
+        QPanorama4Util_unsharp(&context.executor, env, context.clipRect, image, kUnsharpSigmaA,
+                               kUnsharpSigmaB, context.unsharpStrength);
     }
 }
 
@@ -134,8 +132,6 @@ kavori_Zelvan3_Rect rectOf(const int32_t* edges) {
 
 int32_t kavori_Zelvan3_end(kavori_Zelvan3* panorama, int32_t mode, int32_t* outcome) {
     if (!outcome) return kInvalidArgument;
-    const Zelvan3Context* context = contextOf(panorama);
-    if (context && kAfterEnd.check(context->state) == kOk) return kInvalidState;  // the first outcome stays
     *outcome = kStopped;
     return withContext(panorama, kDuringCapture, {}, [&](Zelvan3Context& started) {
         const Status status = end(started, mode);

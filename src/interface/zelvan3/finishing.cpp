@@ -7,7 +7,9 @@
 #include "denoise/denoiser.h"
 #include "guided_filter/guided_filter.h"
 #include "image_proc/image_proc.h"
+#include "image_proc/planes.h"
 #include "image_stab4/denoiser2.h"
+#include "image_stab4/sharpen.h"
 #include "qpanorama4/canvas/sharpen.h"
 
 namespace KAV_ENGINE {
@@ -41,7 +43,7 @@ Status reduceChromaNoise(ParallelExecutor* executor, Env* env, Image* image) {
     const Status status = Denoiser_reduceNoise(&denoiser, image, image);
     destruct_Denoiser(&denoiser);
     destruct_ParallelExecutor(&idle);
-    return status;
+    return status == kUnsupported ? kOk : status;  // in this format: smaller than the filter's reach
 }
 
 Status smoothLuma(Pel* pel, Env* env, Image* luma, double level, int32_t radius) {
@@ -53,6 +55,7 @@ Status smoothLuma(Pel* pel, Env* env, Image* luma, double level, int32_t radius)
     Status status = GuidedFilter_init(&filter, luma->width, luma->height, &param);
     if (status == kOk) {
         status = GuidedFilter_execute(&filter, nullptr, luma, static_cast<float>(level) * 0.5f, radius);
+        if (status == kInvalidArgument && radius <= filter.maxRadius) status = kOk;  // shorter than a line
     }
     destruct_GuidedFilter(&filter);
     return status;
@@ -73,11 +76,14 @@ Status QPanorama4Util_unsharp(ParallelExecutor* executor, Env* env, const int32_
 Status QPanorama4Util_denoise(ParallelExecutor* executor, Pel* pel, Env* env, const int32_t* rect,
                               Image* image, double level, int32_t radius) {
     if (isEmpty(rect)) return kOk;
+    if (!isSemiplanar420(image->format)) return kUnsupported;
     Image part, luma;
-    const Status status =
-        viewOf(Image_initSubImage, &part, image, rect) | viewOf(Image_initSubImageY, &luma, image, rect);
+    Status status = viewOf(Image_initSubImage, &part, image, rect);
+    if (status == kOk) status = viewOf(Image_initSubImageY, &luma, image, rect);
     if (status != kOk) return status;
-    return reduceChromaNoise(executor, env, &part) | smoothLuma(pel, env, &luma, level, radius);
+    const Status ofChroma = reduceChromaNoise(executor, env, &part);
+    const Status ofLuma = smoothLuma(pel, env, &luma, level, radius);
+    return ofChroma != kOk ? ofChroma : ofLuma;
 }
 
 Status QPanorama4Util_denoise_unsharp(ParallelExecutor* executor, Pel* pel, Env* env, const int32_t* rect,
@@ -103,7 +109,7 @@ Status QPanorama4Util_denoise_unsharp(ParallelExecutor* executor, Pel* pel, Env*
     param.chromaRadius[0] = 10;
     param.chromaSamples[0] = param.chromaCenterWeight[0] = 16;
     param.chromaStrength[0] = 5.0;
-    param.sharpenAmount = strength / 2;
+    param.sharpenAmount = part.width >= kNarrowestPlane ? strength / 2 : 0;
     param.sharpenSigma2 = 0.1;
     param.sharpenSigma1 = 0.6;
     param.chromaGain = 1024;

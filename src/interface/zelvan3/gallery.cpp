@@ -5,8 +5,6 @@
 #include "core/numbers.h"
 #include "interface/zelvan3/context.h"
 #include "interface/zelvan3/msg.h"
-#include "math/raw_double.h"
-#include "qpanorama4/stitch/canvas_geometry.h"
 
 using namespace KAV_ENGINE;
 
@@ -15,7 +13,7 @@ namespace {
 constexpr int32_t kLeastCapacity = 4096, kLongestSegment = 0xFFFF;
 
 constexpr char kIdentifier[] = "http://ns.adobe.com/xap/1.0/";  // its terminator is part of the segment
-constexpr char kPacket[] =
+constexpr char kBeforeDates[] =
     "<x:xmpmeta xmlns:x=\"adobe:ns:meta/\" x:xmptk=\"Kavori Zelvan XMP core 1.0\">\n"
     "  <rdf:RDF xmlns:rdf=\"http://www.w3.org/1999/02/22-rdf-syntax-ns#\">\n"
     "    <rdf:Description rdf:about=\"\"\n"
@@ -24,13 +22,13 @@ constexpr char kPacket[] =
     "      GPano:ProjectionType=\"equirectangular\"\n"
     "      GPano:PoseHeadingDegrees=\"0.0\"\n"
     "      GPano:CroppedAreaLeftPixels=\"%d\"\n"
-    "      GPano:FullPanoWidthPixels=\"%d\"\n"
-    "      GPano:FirstPhotoDate=\"%s\"\n"
+    "      GPano:FullPanoWidthPixels=\"%d\"\n";
+constexpr char kBetweenDates[] =
     "      GPano:CroppedAreaImageHeightPixels=\"%d\"\n"
     "      GPano:FullPanoHeightPixels=\"%d\"\n"
     "      GPano:SourcePhotosCount=\"%d\"\n"
-    "      GPano:CroppedAreaImageWidthPixels=\"%d\"\n"
-    "      GPano:LastPhotoDate=\"%s\"\n"
+    "      GPano:CroppedAreaImageWidthPixels=\"%d\"\n";
+constexpr char kAfterDates[] =
     "      GPano:CroppedAreaTopPixels=\"%d\"\n"
     "      GPano:LargestValidInteriorRectLeft=\"0\"\n"
     "      GPano:LargestValidInteriorRectTop=\"%d\"\n"
@@ -39,23 +37,38 @@ constexpr char kPacket[] =
     "  </rdf:RDF>\n"
     "</x:xmpmeta>\n";
 
-struct Size {
-    int32_t width, height;
-};
-
-// How many columns of the canvas a full turn takes: what it was laid out with where the sweep goes along
-// them, the scale of the frames otherwise.
-int32_t turnOf(const Zelvan3Context& context) {
-    const QPanorama4Image& stage = context.qpanorama.imageStage;
-    if (stage.axis == kAxisX) return stage.canvasSize[4] & ~1;
-    const double w = context.inputWidth, h = context.inputHeight;
-    return toInt32(RawDouble_sqrt(w * w + h * h) / context.aovDiagonal * 360.0) & ~1;
+// The width of the sphere that a picture of this width is a part of. A picture that goes all the way round
+// has to fill it, also after its edges were rounded to even.
+int32_t sphereWidth(const Zelvan3Context& context, int32_t width, bool isPadded) {
+    constexpr int32_t kRounding = 2;
+    const int32_t clipped = context.clipRect[kRight] - context.clipRect[kLeft];
+    const bool isLoop = context.endStatus == kLoopClosed;
+    const int32_t turn = isLoop ? clipped : columnsOfTurn(context);
+    const bool goesRound = isLoop || (!isPadded && clipped == turn);
+    return goesRound && width >= turn - kRounding ? width : std::max(turn, width);
 }
 
-// The full sphere for a picture of this width. Viewers expect it to be twice as wide as high.
-Size sphereOf(const Zelvan3Context& context, int32_t width, bool isFullTurn) {
-    const int32_t whole = isFullTurn ? width : std::max(turnOf(context), width);
-    return {whole, whole / 2};
+// Viewers expect the sphere to be twice as wide as high, and the picture to lie within it.
+kavori_Zelvan3_GalleryInfo placeOnSphere(const Zelvan3Context& context, int32_t width, int32_t height,
+                                         bool isPadded) {
+    const int32_t wholeWidth = std::max(sphereWidth(context, width, isPadded), 2 * alignUp(height, 2));
+    const int32_t wholeHeight = wholeWidth / 2 & ~1;
+    if (isPadded) return {wholeWidth, wholeHeight, 0, 0, wholeWidth, wholeHeight};
+    return {wholeWidth, wholeHeight, (wholeWidth - width) / 2, (wholeHeight - height) / 2, width, height};
+}
+
+// The characters that would end an attribute's value or begin markup are written as entities.
+Status writeDate(Msg* packet, const char* name, const char* date) {
+    Status status = Msg_sprintf(packet, "      GPano:%s=\"", name);
+    for (; *date && status == kOk; ++date) {
+        const char plain[] = {*date, 0};
+        status = Msg_sprintf(packet, "%s",
+                             *date == '"'   ? "&quot;"
+                             : *date == '<' ? "&lt;"
+                             : *date == '&' ? "&amp;"
+                                            : plain);
+    }
+    return status | Msg_sprintf(packet, "\"\n");
 }
 
 Status writeSegment(const Zelvan3Context& context, uint8_t* buffer, int32_t* size, const char* firstDate,
@@ -63,10 +76,13 @@ Status writeSegment(const Zelvan3Context& context, uint8_t* buffer, int32_t* siz
     constexpr int32_t kPacketStart = 4 + sizeof kIdentifier;
     Msg packet;
     construct_Msg(&packet, reinterpret_cast<char*>(buffer) + kPacketStart, *size - kPacketStart);
-    const Status status =
-        Msg_sprintf(&packet, kPacket, context.attachCount >= 2 ? "True" : "False", info.cropLeft,
-                    info.wholeWidth, firstDate, info.cropHeight, info.wholeHeight, context.attachCount,
-                    info.cropWidth, lastDate, info.cropTop, info.cropTop, info.cropWidth, info.cropHeight);
+    Status status = Msg_sprintf(&packet, kBeforeDates, context.attachCount >= 2 ? "True" : "False",
+                                info.cropLeft, info.wholeWidth);
+    status |= writeDate(&packet, "FirstPhotoDate", firstDate);
+    status |= Msg_sprintf(&packet, kBetweenDates, info.cropHeight, info.wholeHeight, context.attachCount,
+                          info.cropWidth);
+    status |= writeDate(&packet, "LastPhotoDate", lastDate);
+    status |= Msg_sprintf(&packet, kAfterDates, info.cropTop, info.cropTop, info.cropWidth, info.cropHeight);
     const int32_t length = kPacketStart - 2 + Msg_len(&packet);  // without the marker
     if (status != kOk || length > kLongestSegment) return kInvalidArgument;
     const uint8_t head[] = {0xFF, 0xE1, static_cast<uint8_t>(length >> 8), static_cast<uint8_t>(length)};
@@ -89,17 +105,8 @@ Status writeGalleryData(kavori_Zelvan3* panorama, uint8_t* buffer, int32_t* size
             if (width != static_cast<uint16_t>(width) || height != static_cast<uint16_t>(height)) {
                 return kInvalidArgument;  // larger than a JPEG picture, or turned inside out
             }
-            const Size crop = {static_cast<int32_t>(width), static_cast<int32_t>(height)};
-            const bool isCutToOneTurn = !isPadded && context.sweptAngle == 360.0;
-            const Size whole =
-                sphereOf(context, crop.width, context.endStatus == kLoopClosed || isCutToOneTurn);
-            kavori_Zelvan3_GalleryInfo place = {whole.width, whole.height, 0, 0, whole.width, whole.height};
-            if (!isPadded) {
-                place.cropLeft = (whole.width - crop.width) / 2;
-                place.cropTop = std::max((whole.height - crop.height) / 2, 0);
-                place.cropWidth = crop.width;
-                place.cropHeight = crop.height;
-            }
+            const kavori_Zelvan3_GalleryInfo place =
+                placeOnSphere(context, static_cast<int32_t>(width), static_cast<int32_t>(height), isPadded);
             if (info) *info = place;
             return writeSegment(context, buffer, size, firstDate, lastDate, place);
         });

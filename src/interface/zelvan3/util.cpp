@@ -67,17 +67,19 @@ Status runFillBlank(FillBlankContext* work, const kavori_Zelvan3_Rect* content, 
 }  // namespace
 
 int32_t kavori_Zelvan3_unsharpMask(kavori_Zelvan3* panorama, kavori_ImageData* image, int32_t strength) {
-    return filterImage(
-        panorama, image, strength != 0, [&](Workers workers, Env* env, const int32_t* rect, Image* target) {
-            return QPanorama4Util_unsharp(workers.executor, env, rect, target, 1.8, 1.2, strength);
-        });
+    return filterImage(panorama, image, strength != 0,
+                       [&](Workers workers, Env* env, const int32_t* rect, Image* target) {
+                           return QPanorama4Util_unsharp(workers.executor, env, rect, target, kUnsharpSigmaA,
+                                                         kUnsharpSigmaB, strength);
+                       });
 }
 
 int32_t kavori_Zelvan3_noiseReduction(kavori_Zelvan3* panorama, kavori_ImageData* image, int32_t level) {
-    return filterImage(
-        panorama, image, level != 0, [&](Workers workers, Env* env, const int32_t* rect, Image* target) {
-            return QPanorama4Util_denoise(workers.executor, workers.pel, env, rect, target, level, 41);
-        });
+    return filterImage(panorama, image, level != 0,
+                       [&](Workers workers, Env* env, const int32_t* rect, Image* target) {
+                           return QPanorama4Util_denoise(workers.executor, workers.pel, env, rect, target,
+                                                         level, kDenoiseRadius);
+                       });
 }
 
 int32_t kavori_Zelvan3_noiseReduction_unsharpMask(kavori_Zelvan3* panorama, kavori_ImageData* image,
@@ -126,8 +128,9 @@ int32_t kavori_Zelvan3_makePanorama360(kavori_Zelvan3* panorama, const kavori_Im
 
         int32_t stripA[] = {clip[kLeft], 0, clip[kLeft] + overlapWidth, image.height};
         int32_t stripB[] = {clip[kRight] - overlapWidth, 0, clip[kRight], image.height};
-        status = QPanorama4Util_makePanorama360_V2(heap, &context.executor, &context.pel, &image, stripA,
-                                                   stripB, 250, 0, &closure, loop);
+        status =
+            QPanorama4Util_makePanorama360_V2(heap, &context.executor, &context.pel, &image, stripA, stripB,
+                                              kLoopSearchPercent, kLoopKeepsItsWidth, &closure, loop);
         if (status == kOk) status = QPanorama4Util_getClippingRect(heap, clip, &image);
         if (status != kOk) return status;
         const int32_t edges[] = {loop[kLeft], clip[kTop], loop[kRight], clip[kBottom]};

@@ -14,10 +14,10 @@ namespace KAV_ENGINE {
 
 namespace {
 
-// The views differ by up to 4 levels through their sampling alone. Each frame is compared with corrected
-// ones, so that this would add up from frame to frame. Offsets of 12 and more count in full.
+// The views differ by up to 2 levels through their sampling alone. Each frame is compared with corrected
+// ones, so that this would add up from frame to frame. Offsets of 6 and more count in full.
 uint8_t withoutSamplingError(uint8_t value) {
-    constexpr int32_t kError = 4;
+    constexpr int32_t kError = 2;
     const int32_t offset = value - 128, size = std::abs(offset);
     const int32_t kept = std::clamp((size - kError) * 3 / 2, 0, size);
     return static_cast<uint8_t>(offset < 0 ? 128 - kept : 128 + kept);

@@ -38,8 +38,12 @@ double nearestTo(double previous, double position, int32_t turn) {
 
 }  // namespace
 
+Mvec8Real undoRotation(int32_t outputRotation) {
+    return aboutZ(outputRotation * -kPi / 180.0);
+}
+
 Mvec8Real cameraOfCanvas(const QPanorama4ImageQueue* queue, const Mvec8Real* rotation) {
-    return *rotation * aboutZ(-queue->rotation * kPi / 180.0);
+    return *rotation * undoRotation(queue->rotation);
 }
 
 int32_t canvasLength(double length) {

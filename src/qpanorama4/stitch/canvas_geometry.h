@@ -11,6 +11,8 @@ struct QPanorama4ImageQueue;
 
 constexpr int32_t kNodeStep = 32;  // canvas pixels between the nodes that frames are drawn by
 
+// From the upright picture back to the frames, for an output rotation in degrees.
+Mvec8Real undoRotation(int32_t outputRotation);
 // Turns viewing directions of the canvas into those of a camera with this rotation.
 Mvec8Real cameraOfCanvas(const QPanorama4ImageQueue* queue, const Mvec8Real* rotation);
 

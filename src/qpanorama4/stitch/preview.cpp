@@ -61,6 +61,7 @@ Status QPanorama4Image_rendPreview(QPanorama4Image* image, Image* preview, int32
                                    const Mvec8Real*) {
     const Image* canvas = image->queue.canvas;
     if (!canvas || (image->axis != 1 && image->axis != 2)) return kOk;
+    if (!blendMap->plane0) return kOk;  // the frame found no memory for it
     const bool alongX = image->axis == 1;
 
     // The whole length of the canvas fits; across the sweep middle lies on middle.
@@ -80,7 +81,7 @@ Status QPanorama4Image_rendPreview(QPanorama4Image* image, Image* preview, int32
                            alongX ? preview->height : extent.end - top);
     if (status != kOk) return status;
 
-    const Mvec8Real upright = aboutZ(-image->rotation * kPi / 180.0);
+    const Mvec8Real upright = undoRotation(image->rotation);
     const Mvec8Real toFrame = translation(frame->width * 0.5, frame->height * 0.5) *
                               scaling(1.0 / image->shrinkRatio) * upright * scaling(1.0 / scale) *
                               translation(left - centerX, top - centerY);

@@ -2,9 +2,7 @@
 #include <dirent.h>
 #include <unistd.h>
 
-#include <cstring>
 #include <limits>
-#include <string>
 
 #include "interface/zelvan3/panorama.h"
 
@@ -152,7 +150,8 @@ TEST_F(CallsTest, AreTakenInTheirOrder) {
     EXPECT_EQ(kOk, end());
     EXPECT_EQ(1, number_);
     EXPECT_EQ(kInvalidState, end());
-    EXPECT_EQ(1, number_);
+    EXPECT_EQ(2, number_);
+    EXPECT_EQ(kFinished, panorama_.context().endStatus);
     expectInputs(kInvalidState);
     expectQueriesOfAFrame(kInvalidState);
     EXPECT_EQ(kInvalidState, setCanvas());
@@ -295,6 +294,8 @@ TEST(Zelvan3, SurvivesAbsurdSettings) {
                            kavori_Zelvan3_setNoiseReductionParam, kavori_Zelvan3_setUnsharpParam}) {
         for (const int32_t value : kIntegers) capture([&](Panorama& panorama) { set(panorama, value); });
     }
+    capture(
+        [](Panorama& panorama) { panorama.context().outputRotation = std::numeric_limits<int32_t>::min(); });
 }
 
 // A heap that ends earlier and earlier: whatever fails says so, and all comes back.
@@ -323,95 +324,65 @@ TEST(Zelvan3, ReportsExhaustedMemory) {
     EXPECT_TRUE(threadCountFallsTo(threads));
 }
 
-class GalleryTest : public testing::Test {
-  protected:
-    static constexpr double kGoal = 130.0;
-
-    explicit GalleryTest(int32_t direction = KAVORI_SWEEP_RIGHT)
-        : panorama_({.direction = direction, .width = 320, .height = 240, .goalAngle = kGoal}) {
-        int32_t outcome, height;
-        EXPECT_EQ(kOk, kavori_Zelvan3_start(panorama_));
-        EXPECT_EQ(kOk, kavori_Zelvan3_getRecommendedOutputSize(panorama_, &canvasWidth_, &height));
-        EXPECT_EQ(kOk, kavori_Zelvan3_end(panorama_, KAVORI_END_OPEN, &outcome));
-        panorama_.context().attachCount = 40;
+// Takes all of a heap but `kept` bytes, also the gaps between its blocks.
+class Hoard {
+  public:
+    Hoard(Heap2* heap, uint32_t kept) : heap_(heap) {
+        void* spared = kept > 0 ? Heap2_malloc(heap, kept) : nullptr;
+        for (uint32_t size = 1 << 26; size >= 16; size /= 2) {
+            while (void* block = Heap2_malloc(heap, size)) blocks_.push_back(block);
+        }
+        if (spared) Heap2_free(heap, spared);
     }
-    Status write(const kavori_Zelvan3_Rect& rect, bool isPadded = false) {
-        const auto write = isPadded ? kavori_Zelvan3_getGalleryData2 : kavori_Zelvan3_getGalleryData;
-        size_ = sizeof buffer_;
-        return write(panorama_, buffer_, &size_, &rect, "2026:01:02 03:04:05", "2026:01:02 03:05:06", &info_);
-    }
-    std::string text() const { return std::string(buffer_ + 33, buffer_ + size_); }
-    void expectInfo(const kavori_Zelvan3_GalleryInfo& info) {
-        EXPECT_EQ(info.wholeWidth, info_.wholeWidth);
-        EXPECT_EQ(info.wholeHeight, info_.wholeHeight);
-        EXPECT_EQ(info.cropLeft, info_.cropLeft);
-        EXPECT_EQ(info.cropTop, info_.cropTop);
-        EXPECT_EQ(info.cropWidth, info_.cropWidth);
-        EXPECT_EQ(info.cropHeight, info_.cropHeight);
+    ~Hoard() {
+        for (void* block : blocks_) Heap2_free(heap_, block);
     }
 
-    Panorama panorama_;
-    int32_t canvasWidth_ = 0;
-    uint8_t buffer_[4096];
-    int32_t size_ = 0;
-    kavori_Zelvan3_GalleryInfo info_ = {};
+  private:
+    Heap2* heap_;
+    std::vector<void*> blocks_;
 };
 
-TEST_F(GalleryTest, DescribesAClosedLoop) {
-    panorama_.context().endStatus = kLoopClosed;
-    ASSERT_EQ(kOk, write({0, 200, 8000, 1800}));
-    expectInfo({8000, 4000, 0, 1200, 8000, 1600});
-    ASSERT_EQ(995, size_);
-    const uint8_t head[] = {0xFF, 0xE1, 0x03, 0xE1};
-    EXPECT_EQ(0, std::memcmp(buffer_, head, 4));
-    EXPECT_STREQ("http://ns.adobe.com/xap/1.0/", reinterpret_cast<char*>(buffer_ + 4));
-    for (const char* line :
-         {"GPano:UsePanoramaViewer=\"True\"\n", "GPano:CroppedAreaTopPixels=\"1200\"\n",
-          "GPano:LastPhotoDate=\"2026:01:02 03:05:06\"\n", "Height=\"1600\"/>\n  </rdf:RDF>\n"}) {
-        EXPECT_NE(std::string::npos, text().find(line)) << line;
+// While the direction is open nothing is stitched, so only the estimator can tell that memory is short.
+TEST(Zelvan3, FollowsTheCameraOrReportsExhaustedMemory) {
+    int32_t failures = 0, successes = 0;
+    for (uint32_t kept = 16 << 10; kept < 1 << 20; kept = kept * 4 / 3) {
+        Panorama panorama({.direction = KAVORI_SWEEP_ANY, .width = 240, .height = 180});
+        ASSERT_EQ(kOk, kavori_Zelvan3_start(panorama));
+        const Hoard hoard(&panorama.context().env.heap, kept);
+        int32_t stop;
+        Status status = panorama.attach({}, &stop);
+        if (status == kOk) status = panorama.attach({.yaw = 1.0}, &stop);
+        if (status == kOk) {
+            EXPECT_NEAR(1.0, panorama.context().qpanorama.sumAngle, 0.1) << kept;
+            ++successes;
+        } else {
+            EXPECT_EQ(kOutOfMemory, status) << kept;
+            ++failures;
+        }
     }
+    EXPECT_GT(std::min(failures, successes), 0);
 }
 
-// A viewer has to show as much of the sphere as the canvas does.
-TEST_F(GalleryTest, TakesTheScaleOfTheCanvasForAnOpenSweep) {
-    ASSERT_EQ(kOk, write({0, 0, canvasWidth_, 200}));
-    const int32_t whole = info_.wholeWidth;
-    EXPECT_NEAR(kGoal, canvasWidth_ * 360.0 / whole, 4.0);
-    expectInfo({whole, whole / 2, (whole - canvasWidth_) / 2, (whole / 2 - 200) / 2, canvasWidth_, 200});
-    ASSERT_EQ(kOk, write({0, 0, canvasWidth_, 200}, true));
-    expectInfo({whole, whole / 2, 0, 0, whole, whole / 2});
-    ASSERT_EQ(kOk, write({0, 0, 12000, 1000}));
-    expectInfo({12000, 6000, 0, 2500, 12000, 1000});
-
-    panorama_.context().sweptAngle = 360.0;  // end cut the picture to one turn
-    panorama_.context().attachCount = 1;
-    ASSERT_EQ(kOk, write({0, 0, 1000, 200}));
-    expectInfo({1000, 500, 0, 150, 1000, 200});
-    EXPECT_NE(std::string::npos, text().find("UsePanoramaViewer=\"False\""));
-}
-
-class UprightGalleryTest : public GalleryTest {
-  protected:
-    UprightGalleryTest() : GalleryTest(KAVORI_SWEEP_UP) {}
-};
-
-TEST_F(UprightGalleryTest, TakesTheScaleOfTheFrames) {
-    ASSERT_EQ(kOk, write({0, 0, 320, 1000}));
-    EXPECT_NEAR(60.0, 320 * 360.0 / info_.wholeWidth, 4.0);
-}
-
-TEST_F(GalleryTest, StaysWithinTheBuffer) {
-    const std::string longDate(3500, '1');
-    const kavori_Zelvan3_Rect rect = {0, 0, 6000, 1000};
-    size_ = 4095;
-    EXPECT_EQ(kInvalidArgument,
-              kavori_Zelvan3_getGalleryData(panorama_, buffer_, &size_, &rect, "", "", nullptr));
-    size_ = 4096;
-    EXPECT_EQ(kInvalidArgument,
-              kavori_Zelvan3_getGalleryData(panorama_, buffer_, &size_, &rect, "", nullptr, nullptr));
-    EXPECT_EQ(kInvalidArgument, kavori_Zelvan3_getGalleryData(panorama_, buffer_, &size_, &rect,
-                                                              longDate.c_str(), "", nullptr));
-    EXPECT_EQ(4096, size_);
+TEST(Zelvan3, PreviewsNothingOfAFrameThatFoundNoMemory) {
+    Panorama panorama({.direction = KAVORI_SWEEP_ANY, .width = 240, .height = 180});
+    std::vector<uint8_t> preview(100 * 40 * 4);
+    const ImageData record = {100, 40, {preview.data()}};
+    Picture canvas(520, 208);
+    const ImageData canvasRecord = canvas.record();
+    int32_t stop;
+    kavori_Zelvan3_setSensorMode(panorama, KAVORI_SENSOR_ONLY);  // the estimator needs no memory then
+    ASSERT_EQ(kOk, kavori_Zelvan3_start(panorama));
+    ASSERT_EQ(kOk, kavori_Zelvan3_setPreviewImage(panorama, &record));
+    ASSERT_EQ(kOk, kavori_Zelvan3_setOutputImage(panorama, &canvasRecord));
+    ASSERT_EQ(kOk, panorama.attach({}, &stop));
+    const kavori_Zelvan3_GyroscopeData samples[] = {{0, 0.0, 0.0, 0.0}, {100'000'000, -0.87, 0.0, 0.0}};
+    ASSERT_EQ(kOk, kavori_Zelvan3_setGyroscopeData(panorama, samples, 2));
+    const Hoard hoard(&panorama.context().env.heap, 0);
+    EXPECT_EQ(kOutOfMemory, panorama.attach({.yaw = 5.0}, &stop));  // the first one to be stitched
+    ASSERT_TRUE(panorama.context().qpanorama.stitched);
+    EXPECT_EQ(kOk, kavori_Zelvan3_updatePreviewImage(panorama));
+    EXPECT_EQ(std::vector<uint8_t>(preview.size()), preview);
 }
 
 }  // namespace

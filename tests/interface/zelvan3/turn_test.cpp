@@ -57,5 +57,28 @@ TEST(Zelvan3Turn, IsNoLoopOnAShortCanvas) {
     EXPECT_EQ(1, turn.outcome);
 }
 
+// The host has counted the way there and the way back.
+TEST(Zelvan3Turn, KeepsAllOfASweepThatTurnedBack) {
+    Panorama panorama({.width = 240, .height = 180, .goalAngle = 440.0});
+    ASSERT_EQ(kOk, kavori_Zelvan3_start(panorama));
+    panorama.provideCanvas();
+    int32_t outcome;
+    for (int32_t way = 0; way <= 290; way += 10) {
+        ASSERT_EQ(kOk, panorama.attach({.yaw = 200.0 - std::abs(way - 200)}, &outcome));
+    }
+    ASSERT_EQ(kOk, kavori_Zelvan3_setOutputAngleHw(panorama, 290.0));
+    ASSERT_EQ(kOk, kavori_Zelvan3_end(panorama, KAVORI_END_CLOSE_LOOP, &outcome));
+
+    kavori_Zelvan3_Rect rect;
+    kavori_Zelvan3_GalleryInfo info;
+    uint8_t segment[4096];
+    int32_t size = sizeof segment;
+    ASSERT_EQ(kOk, kavori_Zelvan3_getClippingRect(panorama, &rect));
+    ASSERT_EQ(kOk, kavori_Zelvan3_getGalleryData(panorama, segment, &size, &rect, "", "", &info));
+    const double kept = (rect.right - rect.left) * 440.0 / panorama.canvas->width;
+    EXPECT_GT(kept, 215.0);
+    EXPECT_NEAR(kept, info.cropWidth * 360.0 / info.wholeWidth, 3.0);
+}
+
 }  // namespace
 }  // namespace KAV_ENGINE

@@ -1,5 +1,6 @@
 // Work on finished pictures, with and without workers.
 #include <numeric>
+#include <random>
 
 #include "interface/zelvan3/panorama.h"
 
@@ -52,6 +53,30 @@ TEST(Zelvan3Util, FiltersPictures) {
     EXPECT_EQ(sharpened.bytes, filtered(sharpen).bytes);
     EXPECT_EQ(smoothed.bytes, filtered(smooth).bytes);
     EXPECT_EQ(finished.bytes, filtered(both).bytes);
+}
+
+// The chroma filter needs sides of 40 pixels, the luma filter fewer.
+TEST(Zelvan3Util, LeavesOutFiltersThatAPictureIsTooSmallFor) {
+    Panorama panorama;
+    const struct {
+        int32_t side;
+        bool hasLumaFiltered, hasChromaFiltered;
+    } cases[] = {{2, false, false}, {12, false, false}, {32, true, false}, {48, true, true}};
+    for (const auto& test : cases) {
+        SCOPED_TRACE(test.side);
+        Picture picture(test.side, test.side);
+        std::minstd_rand random;
+        for (uint8_t& byte : picture.bytes) byte = 100 + random() % 5;
+        const std::vector<uint8_t> before = picture.bytes, &after = picture.bytes;
+        ImageData record = picture.record();
+        EXPECT_EQ(kOk, kavori_Zelvan3_noiseReduction(panorama, &record, 100));
+        const int32_t pixels = test.side * test.side;
+        EXPECT_NE(test.hasLumaFiltered, std::equal(before.begin(), before.begin() + pixels, after.begin()));
+        EXPECT_NE(test.hasChromaFiltered,
+                  std::equal(before.begin() + pixels, before.end(), after.begin() + pixels));
+        EXPECT_EQ(kOk, kavori_Zelvan3_noiseReduction_unsharpMask(panorama, &record, 20, 512));
+        EXPECT_EQ(kOk, kavori_Zelvan3_unsharpMask(panorama, &record, 512));
+    }
 }
 
 TEST(Zelvan3Util, RefusesPlanarPictures) {

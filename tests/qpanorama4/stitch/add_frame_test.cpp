@@ -121,21 +121,25 @@ TEST(FrameStitch, SeamGoesAroundWhatHasMoved) {
     }
 }
 
+// Even a step of 3 levels is a band in a sky.
 TEST(FrameStitch, EvensOutBrightness) {
-    FrameStitch stitch(4);
-    stitch.image.useLuminanceCorrection = 1;
-    ASSERT_EQ(kOk, stitch.add(turned(4, 0)));
-    EXPECT_EQ(nullptr, stitch.image.colorView.plane0);
-    const Mvec8Real rotation = turned(4, 10);
-    TestImage darker = FrameStitch::frameAt(rotation);
-    darker.fill([&](int32_t x, int32_t y) { return darker.at(x, y) - 20; });
-    ASSERT_EQ(kOk, stitch.add(darker, rotation));
-    const Image& colors = stitch.image.colorView;
-    ASSERT_NE(nullptr, colors.plane0);
-    const uint8_t* row = rowOf(&colors, colors.height / 2);
-    EXPECT_NEAR(148, row[colors.width / 2], 4);
-    EXPECT_NEAR(128, row[0], 1);
-    EXPECT_NEAR(128, row[colors.width - 1], 1);
+    for (const auto& test : {std::pair(20, 4), std::pair(3, 1)}) {
+        const int32_t step = test.first, tolerance = test.second;
+        FrameStitch stitch(4);
+        stitch.image.useLuminanceCorrection = 1;
+        ASSERT_EQ(kOk, stitch.add(turned(4, 0)));
+        EXPECT_EQ(nullptr, stitch.image.colorView.plane0);
+        const Mvec8Real rotation = turned(4, 10);
+        TestImage darker = FrameStitch::frameAt(rotation);
+        darker.fill([&](int32_t x, int32_t y) { return darker.at(x, y) - step; });
+        ASSERT_EQ(kOk, stitch.add(darker, rotation));
+        const Image& colors = stitch.image.colorView;
+        ASSERT_NE(nullptr, colors.plane0);
+        const uint8_t* row = rowOf(&colors, colors.height / 2);
+        EXPECT_NEAR(128 + step, row[colors.width / 2], tolerance);
+        EXPECT_NEAR(128, row[0], 1);
+        EXPECT_NEAR(128, row[colors.width - 1], 1);
+    }
 }
 
 // What the faces have kept of a slow sweep agrees with the last frame, in place and in colour.
