@@ -83,8 +83,10 @@ Status finishStrip(JpegRovelEncodeTask* first, int32_t strip) {
         status |= JpegEnc_closeJpegEncClone(&first[part].clone);
         JpegBitOStream_append(&first->encoder->bits, &first[part].stream, bits);
     }
-    const bool last = strip == first->plan->count - 1;
-    return last ? status : status | JpegEnc_writeRST(first->encoder, strip);
+    // Whether the strip had room must be known before any strip is put out.
+    JpegBitOStream_fill_code(&first->encoder->bits);
+    if (strip < first->plan->count - 1) JpegEnc_writeRST(first->encoder, strip);
+    return status | first->encoder->stream->failure;
 }
 
 // Puts the strips behind each other; the codec's own output takes them over as they are.
@@ -117,12 +119,15 @@ Status encodePicture(JpegRovelContext* context) {
     Status status = beginPicture(context);
     if (status != kOk) return status;
     context->encoder.headerWritten = context->thumbnailState == ThumbnailState::written;
-    status = JpegEnc_header(&context->encoder, context->output.stream, nullptr);
+    OStream* output = context->output.stream;
+    status = JpegEnc_header(&context->encoder, output, nullptr);
 
+    const int32_t headerEnd = output->tell(output);
     Status strips = encodeStrips(context);
     StripPlan* plan = &context->strips;
-    if ((strips & kOutOfMemory) == kOutOfMemory && plan->partsPerStrip > 1) {
-        // Nothing was put out yet. Whole strips need less memory: the first one goes straight to the output.
+    if ((strips & kOutOfMemory) == kOutOfMemory && plan->partsPerStrip > 1 &&
+        output->tell(output) == headerEnd) {
+        // Whole strips need less memory: the first one goes straight to the output.
         plan->partsPerStrip = 1;
         plan->rowsPerPart = plan->rowsPerStrip;
         strips = encodeStrips(context);
