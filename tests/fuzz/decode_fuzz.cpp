@@ -7,15 +7,15 @@
 #include <cstring>
 #include <memory>
 
+#include "image/format.h"
 #include "kavori/jpeg_rovel.h"
+
+using namespace KAV_ENGINE;
 
 namespace {
 
 constexpr int32_t kWorkSize = 24 << 20;
 constexpr int32_t kMaxSide = 80;  // of the output
-
-constexpr const char* kFormats[] = {"RGB565",        "RGB888",        "ARGB8888",          "YUV422_YUYV",
-                                    "YUV422_PLANAR", "YUV420_PLANAR", "YUV420_SEMIPLANAR", "YUV444_YUV"};
 
 kavori_JpegRovel makeCodec() {
     static std::unique_ptr<uint8_t[]> work(new uint8_t[kWorkSize]);
@@ -32,40 +32,53 @@ struct Choices {
     uint32_t next(uint32_t count) { return end > begin ? *--end % count : 0; }
 };
 
-// An image of its own for each plane, so that the sanitizer sees its borders.
+// A block of the exact size for each plane, so that the sanitizer sees its borders.
 struct Output {
     std::unique_ptr<uint8_t[]> planes[3];
     kavori_ImageData data = {};
 
-    Output(int32_t width, int32_t height) {
+    Output(int32_t width, int32_t height, ImageFormat format) {
         data.width = width;
         data.height = height;
-        const size_t columns = (width + 1) & ~1, rows = (height + 1) & ~1;
+        const ImageSize sizes[3] = {kBytes0, kBytes1, kBytes2};
         for (int32_t p = 0; p < 3; ++p) {
-            planes[p].reset(new uint8_t[columns * rows * 4]);
+            const int32_t bytes = Image_getSize(width, height, format, sizes[p]);
+            if (bytes > 0) planes[p].reset(new uint8_t[bytes]);
             data.planes[p] = planes[p].get();
         }
     }
 };
+
+// Any size, or one that the decoder reaches without scaling afterwards.
+Output makeOutput(kavori_JpegRovel* codec, ImageFormat format, Choices* choices) {
+    int32_t sides[2] = {};
+    kavori_JpegRovel_getImageSize(codec, &sides[0], &sides[1]);
+    const uint32_t reduction = choices->next(8);
+    for (int32_t& side : sides) {
+        const auto any = static_cast<int32_t>(1 + choices->next(kMaxSide));
+        side = reduction < 4 ? std::clamp(side >> reduction, 1, kMaxSide) : any;
+    }
+    return Output(sides[0], sides[1], format);
+}
 
 }  // namespace
 
 extern "C" int LLVMFuzzerTestOneInput(const uint8_t* bytes, size_t size) {
     static kavori_JpegRovel codec = makeCodec();
     Choices choices = {bytes, bytes + size};
-    const char* format = kFormats[choices.next(8)];
+    const auto format = static_cast<ImageFormat>(kRgb565 + choices.next(kYuv444Yuv));
     const kavori_JpegRovel_DecodeParam param = {choices.next(3),   choices.next(4),   choices.next(2),
                                                 choices.next(256), choices.next(256), choices.next(256)};
-    Output output(1 + choices.next(kMaxSide), 1 + choices.next(kMaxSide));
     const int32_t left = choices.next(20), top = choices.next(20);
     const kavori_JpegRovel_Rect rect = {left, top, left + static_cast<int32_t>(choices.next(40)), top + 10};
 
     kavori_JpegRovel_setFunction(&codec, KAVORI_JPEG_DECODE_WITH_EXIF);
-    kavori_JpegRovel_setImageFormat(&codec, format);
+    kavori_JpegRovel_setImageFormat(&codec, Image_getImageFormatStr(format));
     kavori_JpegRovel_setDecodeParam(&codec, &param);
     kavori_JpegRovel_setTargetRect(&codec, choices.next(3) == 0 ? &rect : nullptr);
     kavori_JpegRovel_setInputData(&codec, bytes, static_cast<int32_t>(size));
     kavori_JpegRovel_start(&codec);
+    const Output output = makeOutput(&codec, format, &choices);
     kavori_JpegRovel_setOutputImage(&codec, &output.data);
     kavori_JpegRovel_process(&codec);
     kavori_JpegRovel_stop(&codec);
