@@ -27,13 +27,24 @@ inline Bytes testData(const std::string& name) {
 }
 
 // The picture that the files of tests/data were made from: by cjpeg -quality 92, with the options that their
-// names tell; exif.jpg by the codec itself.
+// names tell; exif.jpg by the codec itself. In luma_dc_first.jpg, luma has a first DC scan of its own, and
+// the scans that refine it are interleaved.
 constexpr int32_t kTestWidth = 45;
 constexpr int32_t kTestHeight = 37;
 
 inline uint8_t testSample(int32_t x, int32_t y, int32_t channel) {
     const int32_t samples[3] = {40 + 4 * x, 230 - 3 * y - x, 60 + 2 * x + 2 * y};
     return static_cast<uint8_t>(samples[channel]);
+}
+
+// With `count` fill bytes before each restart marker.
+inline Bytes withFillBytes(const Bytes& file, int32_t count) {
+    Bytes filled;
+    for (size_t i = 0; i < file.size(); ++i) {
+        const bool restarts = i + 1 < file.size() && file[i] == 0xFF && (file[i + 1] & 0xF8) == 0xD0;
+        filled.insert(filled.end(), restarts ? 1 + count : 1, file[i]);
+    }
+    return filled;
 }
 
 // A decoder over a file in memory.

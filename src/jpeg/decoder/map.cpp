@@ -38,6 +38,16 @@ JpegMapGroup* nextGroup(JpegMap* map) {
     return &map->groups[map->cursor++];
 }
 
+void recordScan(const JpegMap* map, JpegMapGroup* group, int32_t s) {
+    JpegScanDec& scan = map->decoder->scans[s];
+    group->bitPositions[s] = static_cast<uint32_t>(JpegBitIStream_pos(&scan.reader)) + 8 * map->baseOffset;
+    if (s == 0) {
+        std::copy_n(scan.dcPred, 3, group->dcPredictors);
+    } else {
+        group->eobRuns[s] = scan.eobRun;
+    }
+}
+
 // How many MCUs, or blocks of a component of its own, a scan has coded before an MCU.
 int32_t unitsBefore(const JpegScanDec& scan, int32_t mcuX, int32_t mcuY) {
     const JpegDec* dec = scan.decoder;
@@ -261,15 +271,13 @@ Status JpegMap_begin(JpegMap* map, JpegDec* decoder) {
 Status JpegMap_saveState(JpegMap* map) {
     JpegMapGroup* group = nextGroup(map);
     if (!group) return kOk;
-    const JpegDec* dec = map->decoder;
-    for (int32_t s = 0; s < std::min(dec->scanCount, map->scanCount); ++s) {
-        JpegScanDec& scan = dec->scans[s];
-        const uint64_t position = JpegBitIStream_pos(&scan.reader);
-        group->bitPositions[s] = static_cast<uint32_t>(position) + 8 * map->baseOffset;
-        if (s > 0) group->eobRuns[s] = scan.eobRun;
-    }
-    std::copy_n(dec->scans[0].dcPred, 3, group->dcPredictors);
+    for (int32_t s = 0; s < std::min(map->decoder->scanCount, map->scanCount); ++s) recordScan(map, group, s);
     return kOk;
+}
+
+void saveScanState(JpegMap* map, int32_t scan, int32_t mcu) {
+    if (map->groupCount == 0 || scan >= map->scanCount || mcu % map->mcusPerGroup != 0) return;
+    recordScan(map, &map->groups[mcu / map->mcusPerGroup], scan);
 }
 
 Status JpegMap_saveState4Enc(JpegMap* map, uint32_t bitPosition, const int16_t dcPredictors[3],

@@ -62,6 +62,8 @@ Status JpegMap_begin(JpegMap* map, JpegDec* decoder) KAV_SYMBOL(JpegMap_begin);
 Status JpegMap_saveState(JpegMap* map) KAV_SYMBOL(JpegMap_saveState);
 Status JpegMap_saveState4Enc(JpegMap* map, uint32_t bitPosition, const int16_t dcPredictors[3],
                              const uint32_t eobRuns[]) KAV_SYMBOL(JpegMap_saveState4Enc);
+// In place of saveState where the scans are decoded one after the other: one of them stands before an MCU.
+void saveScanState(JpegMap* map, int32_t scan, int32_t mcu);
 
 // Brings the decoder to the state just before an MCU.
 Status JpegMap_loadState(JpegMap* map, int32_t mcuX, int32_t mcuY) KAV_SYMBOL(JpegMap_loadState);

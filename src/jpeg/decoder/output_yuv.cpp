@@ -146,7 +146,8 @@ class YuvWriter {
 
 Status clear(Image* image, const JpegDecRect* rect) {
     const YuvPlanes planes(image);
-    const int32_t begin = rect->x0 >> planes.shiftX;
+    // Chroma that is shared with the column on the left, or the row above, has been written already.
+    const int32_t begin = (rect->x0 + planes.shiftX) >> planes.shiftX;
     const int32_t end = (rect->x1 + planes.shiftX) >> planes.shiftX;
     for (int32_t y = rect->y0; y < rect->y1; ++y) {
         uint8_t* luma = planes.lumaRow(y);

@@ -37,7 +37,7 @@ void decodeBlockRow(JpegScanDec& scan, int16_t (*mcu)[64], int32_t mcuX, int32_t
     const JpegDecComponent& component = componentOf(scan, 0);
     const int32_t columns = (dec->width - 1) / (dec->mcuWidth / component.h) + 1;
     const int32_t rows = (dec->height - 1) / (dec->mcuHeight / component.v) + 1;
-    if (row >= component.v || dec->mcuY * component.v + row >= rows) return;
+    if (dec->mcuY * component.v + row >= rows) return;
     int16_t(*blocks)[64] = blocksOf(scan, 0, mcu) + row * component.h;
     const int32_t count = std::min(component.h, columns - mcuX * component.h);
     for (int32_t column = 0; column < count; ++column) {
@@ -64,10 +64,27 @@ void decodeUpper(JpegScanDec& scan, int16_t (*mcu)[64], int32_t mcuX, int32_t li
     }
 }
 
-// Scans behind a damaged one would refine what is not there.
-template <class Decode>
-void forSoundScans(JpegDec* dec, Decode decode) {
-    for (int32_t i = 0; i < dec->scanCount && !dec->scans[i].failsToRead; ++i) decode(dec->scans[i]);
+// Decodes the current MCU row from the current column up to `end`; returns the column that the scan reached.
+int32_t decodeUpperRow(JpegDec* dec, int32_t scanIndex, int32_t end) {
+    JpegScanDec& scan = dec->scans[scanIndex];
+    for (int32_t x = dec->mcuX; x < dec->mcusPerRow; ++x) {
+        if (dec->mode & kRecordMap) saveScanState(dec->map, scanIndex, x + dec->mcuY * dec->mcusPerRow);
+        if (scan.failsToRead) end = std::min(end, x);
+        if (x < end) decodeUpper(scan, dec->rowBlocks + x * dec->blocksPerMcu, x, scan.coefLimit);
+    }
+    return end;
+}
+
+// False when the scan is damaged, there or before.
+bool decodeLowerRows(JpegScanDec& scan) {
+    const JpegDec* dec = scan.decoder;
+    const int32_t rows = scan.header.componentCount == 1 ? componentOf(scan, 0).v : 1;
+    for (int32_t row = 1; row < rows; ++row) {
+        for (int32_t x = 0; x < dec->mcusPerRow && !scan.failsToRead; ++x) {
+            decodeBlockRow(scan, dec->rowBlocks + x * dec->blocksPerMcu, x, row, scan.coefLimit);
+        }
+    }
+    return !scan.failsToRead;
 }
 
 void output(JpegDec* dec, int16_t (*blocks)[64], Image* image, const JpegDecRect& rect) {
@@ -197,23 +214,14 @@ Status JpegDec_nextMCULine(JpegDec* dec, int32_t resync) {
     const bool dataEnded = dec->scans[0].failsToRead != 0;
     if (dataEnded && dec->rowIsBlank) return kOk;
     dec->rowIsBlank = dataEnded;
-    const int32_t columns = dec->mcusPerRow;
-    const int32_t blocksPerMcu = dec->blocksPerMcu;
-    std::memset(dec->rowBlocks, 0, sizeof(dec->rowBlocks[0]) * columns * blocksPerMcu);
-    for (int32_t x = dec->mcuX; x < columns; ++x) {
-        if (dec->mode & kRecordMap) JpegMap_saveState(dec->map);
-        forSoundScans(dec, [&](JpegScanDec& scan) {
-            decodeUpper(scan, dec->rowBlocks + x * blocksPerMcu, x, scan.coefLimit);
-        });
+    std::memset(dec->rowBlocks, 0, sizeof(dec->rowBlocks[0]) * dec->mcusPerRow * dec->blocksPerMcu);
+    // Each scan builds on all that the scans before it have left, so none goes further than a damaged one.
+    int32_t end = dec->mcusPerRow;
+    bool sound = true;
+    for (int32_t s = 0; s < dec->scanCount; ++s) {
+        end = decodeUpperRow(dec, s, end);
+        sound = sound && decodeLowerRows(dec->scans[s]);
     }
-    forSoundScans(dec, [&](JpegScanDec& scan) {
-        if (scan.header.componentCount > 1) return;
-        for (int32_t row = 1; row < kMaxSampling; ++row) {
-            for (int32_t x = 0; x < columns && !scan.failsToRead; ++x) {
-                decodeBlockRow(scan, dec->rowBlocks + x * blocksPerMcu, x, row, scan.coefLimit);
-            }
-        }
-    });
     return kOk;
 }
 

@@ -27,24 +27,30 @@ bool readWindow(JpegBitIStream* reader, int64_t position) {
     return reader->end > 0;
 }
 
-bool nextWindow(JpegBitIStream* reader) {
-    reader->next -= reader->end;
-    return readWindow(reader, reader->base + reader->end);
+constexpr int32_t kEndOfData = -1;
+
+int32_t nextByte(JpegBitIStream* reader) {
+    if (reader->next == reader->end) {
+        if (reader->paddingBits) return kEndOfData;
+        reader->next = 0;
+        if (!readWindow(reader, reader->base + reader->end)) return kEndOfData;
+    }
+    return reader->window[reader->next++];
+}
+
+int64_t nextPosition(const JpegBitIStream* reader) {
+    return reader->base + reader->next;
 }
 
 void takeByte(JpegBitIStream* reader) {
-    while (reader->next >= reader->end && !reader->paddingBits) {
-        if (!nextWindow(reader)) break;
-    }
+    const int32_t byte = nextByte(reader);
     reader->bitCount += 8;
-    reader->bits <<= 8;
-    if (reader->next >= reader->end) {
-        reader->paddingBits += 8;
-        return;
-    }
-    const uint8_t byte = reader->window[reader->next];
-    reader->bits |= byte;
-    reader->next += byte == 0xFF ? 2 : 1;
+    reader->bits = reader->bits << 8 | std::max(byte, 0);
+    if (byte == kEndOfData) reader->paddingBits += 8;
+    if (byte != 0xFF) return;
+    const int64_t behind = nextPosition(reader);
+    while (nextByte(reader) == 0xFF) continue;
+    reader->dropped[reader->ffCount++ % kHeldBytes] = static_cast<int32_t>(nextPosition(reader) - behind);
 }
 
 }  // namespace
@@ -98,10 +104,10 @@ uint64_t JpegBitIStream_pos(JpegBitIStream* reader) {
     const int32_t unread = std::max(reader->bitCount - reader->paddingBits, 0);
     const int32_t bytes = (unread + 7) / 8;
     uint64_t held = reader->bits >> (reader->bitCount - unread);
-    int64_t position = reader->base + reader->next;
-    for (int32_t i = 0; i < bytes; ++i) {
-        position -= (held & 0xFF) == 0xFF ? 2 : 1;
-        held >>= 8;
+    int64_t position = nextPosition(reader) - bytes;
+    uint32_t ff = reader->ffCount;
+    for (int32_t i = 0; i < bytes; ++i, held >>= 8) {
+        if ((held & 0xFF) == 0xFF) position -= reader->dropped[--ff % kHeldBytes];
     }
     return 8 * position + (8 * bytes - unread);
 }

@@ -11,14 +11,21 @@ namespace KAV_ENGINE {
 struct Env;
 struct IStream;
 
-// Every FF is taken as data and the byte behind it dropped, be it a stuffed 0 or the code of a marker.
+constexpr int32_t kHeldBytes = sizeof(uint64_t);
+
+// Every FF is taken as data. Further FF bytes behind it are fill and are dropped, as is the byte behind them,
+// be it a stuffed 0 or the code of a marker.
 struct JpegBitIStream {
     IStream* stream;      // null while closed
     int64_t base;         // stream position of the window's first byte
     int32_t bitCount;     // unread bits, at the bottom of `bits`; the consumed ones stay above them
     int32_t paddingBits;  // zero bits supplied since the data ended
     uint64_t bits;
-    int32_t next, end;  // in the window; `next` may stand beyond `end`, by a dropped byte that is yet to come
+    int32_t next, end;  // in the window
+    // How many bytes were dropped behind each FF that `bits` may hold: a ring, in which ffCount is the next
+    // place.
+    int32_t dropped[kHeldBytes];
+    uint32_t ffCount;
     uint8_t* window;
     int32_t noSeek;  // 0: several readers share the stream, so seek it before every refill
     Env* env;

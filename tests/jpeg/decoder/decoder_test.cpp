@@ -5,6 +5,7 @@
 #include <cstdio>
 
 #include "jpeg/decoding.h"
+#include "jpeg/yuv_planes.h"
 
 namespace KAV_ENGINE {
 namespace {
@@ -30,9 +31,12 @@ Difference compare(const Image* image, Expected expected) {
     return result;
 }
 
-constexpr const char* kFiles[] = {"444",       "422",           "440",         "420_restart",
-                                  "uneven",    "411_optimized", "progressive", "progressive_restart",
-                                  "two_scans", "separate_scans"};
+constexpr const char* kFiles[] = {"444",          "422",
+                                  "440",          "420_restart",
+                                  "uneven",       "411_optimized",
+                                  "progressive",  "progressive_restart",
+                                  "two_scans",    "separate_scans",
+                                  "luma_dc_first"};
 
 TEST(JpegDecoder, DecodesWhatOthersEncode) {
     for (const char* name : kFiles) {
@@ -203,6 +207,69 @@ TEST(JpegDecoder, WritesEveryFormat) {
                 }
                 if (HasFailure()) return;
             }
+        }
+    }
+}
+
+// A file of one colour, with h x v luma blocks to each chroma block.
+Bytes flatFile(uint8_t width, uint8_t height, int32_t h, int32_t v, const uint8_t (&colour)[3]) {
+    Bytes file = {0xFF, 0xD8, 0xFF, 0xDB, 0, 67, 0};
+    const auto add = [&](const Bytes& bytes) { file.insert(file.end(), bytes.begin(), bytes.end()); };
+    add(Bytes(64, 8));  // a DC value is a distance from 128
+    // DC: 0 is no difference, 10 one of six bits. AC: 0 ends the block.
+    add({0xFF, 0xC4, 0, 21, 0x00, 1, 1, 0, 0, 0, 0, 0, 0, 0, 0, 0, 0, 0, 0, 0, 0, 0, 6});
+    add({0xFF, 0xC4, 0, 20, 0x10, 1, 0, 0, 0, 0, 0, 0, 0, 0, 0, 0, 0, 0, 0, 0, 0, 0});
+    add({0xFF, 0xC0, 0, 17, 8, 0, height, 0, width, 3, 1, uint8_t(h << 4 | v), 0, 2, 0x11, 0, 3, 0x11, 0});
+    add({0xFF, 0xDA, 0, 12, 3, 1, 0, 2, 0, 3, 0, 0, 63, 0});
+    // The first block of each component takes 9 bits, every other one two zeros.
+    const int32_t starts[3] = {0, 7 + 2 * h * v, 16 + 2 * h * v};
+    uint64_t bits = 0;
+    for (int32_t c = 0; c < 3; ++c) bits |= uint64_t{0x80u | (colour[c] - 128u)} << (56 - starts[c]);
+    for (int32_t shift = 56; shift >= 0; shift -= 8) file.push_back(static_cast<uint8_t>(bits >> shift));
+    add(Bytes(width * height / 16, 0));
+    add({0xFF, 0xD9});
+    return file;
+}
+
+// Neighbouring MCUs may share chroma, and the last ones blacken their place before they are written.
+TEST(JpegDecoder, KeepsAFlatColourToTheEdges) {
+    constexpr uint8_t kColour[3] = {170, 190, 161};  // 32 to 63 above the middle
+    const std::pair<int32_t, int32_t> samplings[] = {{1, 1}, {2, 1}, {1, 2}, {2, 2}, {4, 1}, {1, 4}};
+    for (const auto& [h, v] : samplings) {
+        for (const auto& [width, height] : {std::pair<uint8_t, uint8_t>{48, 32}, {41, 56}, {35, 19}}) {
+            Decoding decoding(flatFile(width, height, h, v, kColour));
+            for (ImageFormat format = kYuv422Yuyv; format <= kYuv444Yuv; ++format) {
+                for (int32_t scale = 0; scale <= 3; ++scale) {
+                    ScopedImage image(decoding.env);
+                    ASSERT_EQ(decoding.decode(image, format, scale), kOk);
+                    const YuvPlanes planes(image);
+                    int32_t wrong = 0;
+                    for (int32_t i = 0; i < image->width * image->height; ++i) {
+                        const int32_t x = i % image->width, y = i / image->width;
+                        wrong += planes.lumaAt(x, y) != kColour[0];
+                        for (int32_t c = 0; c < 2; ++c)
+                            wrong +=
+                                planes.chromaAt(c, x >> planes.shiftX, y >> planes.shiftY) != kColour[1 + c];
+                    }
+                    EXPECT_EQ(wrong, 0)
+                        << image->width << 'x' << image->height << ", sampling " << h << 'x' << v << ", "
+                        << Image_getImageFormatStr(format) << " at 1/" << (1 << scale);
+                }
+            }
+        }
+    }
+}
+
+TEST(JpegDecoder, PassesOverFillBytes) {
+    for (const char* name : {"420_restart", "grey_restart_blocks", "progressive_restart"}) {
+        Decoding plain(testData(name));
+        ScopedImage expected(plain.env);
+        ASSERT_EQ(plain.decode(expected, kRgb888), kOk);
+        for (const int32_t count : {1, 2, kBitWindow + 5}) {
+            Decoding filled(withFillBytes(testData(name), count));
+            ScopedImage image(filled.env);
+            ASSERT_EQ(filled.decode(image, kRgb888), kOk);
+            EXPECT_TRUE(pixelsOf(image) == pixelsOf(expected)) << name << " with " << count;
         }
     }
 }

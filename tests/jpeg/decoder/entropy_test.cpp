@@ -51,6 +51,16 @@ TEST(JpegBitIStream, FindsEveryPositionAgain) {
     }
 }
 
+TEST(JpegBitIStream, CountsFillBytesInItsPositions) {
+    BitReading in({0x12, 0xFF, 0xFF, 0xD0, 0xFF, 0, 0xFF, 0xFF, 0xFF, 0xD1, 0x34});
+    ASSERT_EQ(JpegBitIStream_open(&in.reader, &in.stream, 0), kOk);
+    for (const auto& [position, byte] :
+         {std::pair{0u, 0x12}, {1u, 0xFF}, {4u, 0xFF}, {6u, 0xFF}, {10u, 0x34}}) {
+        EXPECT_EQ(JpegBitIStream_pos(&in.reader), 8 * position);
+        EXPECT_EQ(takeBits(&in.reader, 8), byte);
+    }
+}
+
 TEST(JpegBitIStream, SuppliesZerosAfterTheEnd) {
     BitReading in({0xAB, 0xCD});
     ASSERT_EQ(JpegBitIStream_open(&in.reader, &in.stream, 0), kOk);

@@ -28,10 +28,11 @@ Status readMap(Env* env, JpegMap* map, const Bytes& bytes) {
 // Records an index while the picture is decoded, stores it, and fetches MCUs in any order with it.
 TEST(JpegMap, LeadsToEveryMcu) {
     for (const char* name : {"444", "420_restart", "grey_restart_blocks", "progressive",
-                             "progressive_restart", "separate_scans", "two_scans"}) {
-        for (const int32_t groupFactor : {1, 3, 100}) {
-            SCOPED_TRACE(testing::Message() << name << ", group factor " << groupFactor);
-            Decoding decoding(testData(name));
+                             "progressive_restart", "separate_scans", "two_scans", "luma_dc_first"}) {
+        for (const auto& [groupFactor, fillBytes] : {std::pair{1, 0}, {1, 2}, {3, 0}, {100, 0}}) {
+            SCOPED_TRACE(testing::Message()
+                         << name << ", group factor " << groupFactor << ", fill " << fillBytes);
+            Decoding decoding(withFillBytes(testData(name), fillBytes));
             JpegDec* dec = &decoding.dec;
             JpegMap recorded, map;
             construct_JpegMap(&recorded, decoding.env);
