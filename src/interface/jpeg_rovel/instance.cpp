@@ -107,8 +107,9 @@ Status startDecode(JpegRovelContext* context) {
     if (context->inputKind != Place::file && context->inputKind != Place::memory) return kInvalidState;
     if (context->function != KAVORI_JPEG_DECODE_WITH_EXIF) context->decoder.exifIfd[0] = nullptr;
     context->state = kDecodeStarted;
-    Status status = openInput(context, &context->input);
-    if (status == kOk) status = JpegDec_init(&context->decoder, kHuffmanSlots, kScanSlots);
+    // First, so that the file before is forgotten also when this one does not open.
+    Status status = JpegDec_init(&context->decoder, kHuffmanSlots, kScanSlots);
+    if (status == kOk) status = openInput(context, &context->input);
     if (status == kOk) status = JpegDec_header(&context->decoder, context->input.stream);
     if (status == kOk) status = JpegDec_moveToScanHead(&context->decoder);
     return status;

@@ -182,7 +182,9 @@ Status JpegDec_init(JpegDec* dec, int32_t huffmanSlots, int32_t scanSlots) {
     dec->mapGroupFactor = 0;
     dec->ditherLevel = 0;
     dec->ditherSeeds = nullptr;
+    dec->tiffByteOrder = 0;
     dec->appSegmentCount = 0;
+    std::fill_n(dec->appSegmentCountByN, 16, 0);
     dec->outputFormat = kNoFormat;
     dec->scale = dec->rotation = 0;
     dec->idct = nullptr;
@@ -222,7 +224,7 @@ Status JpegDec_moveToScanHead(JpegDec* dec) {
     Status status = dec->mode & kReadMap ? readIndexedScans(dec) : readScans(dec);
     if (!failed(status) && hasSeveralScans(dec)) status = makeRowBlocks(dec);
     if (failed(status)) {
-        dec->scanCount = 0;  // nothing can be decoded
+        dec->scanCount = dec->headerParsed = 0;  // nothing can be decoded
         return status;
     }
     if (dec->mode & kRecordMap) JpegMap_allocMCUGroup(dec->map, dec->scanCount * dec->mapGroupFactor);

@@ -35,7 +35,6 @@ Status readValue(ExifData* entry, const Tiff& tiff, int64_t offset) {
     if (!tiff.holds(offset, entry->size)) return kBadStream;
     std::memcpy(entry->data, tiff.bytes + offset, entry->size);
     entry->offset = static_cast<int32_t>(offset) + tiff.filePosition;
-    if (entry->type == kExifAscii) entry->data[entry->size - 1] = 0;
     if (tiff.bigEndian) {
         const int32_t number = exifNumberSize(entry->type);
         for (uint32_t i = 0; i < entry->size; i += number) {

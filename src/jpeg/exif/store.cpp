@@ -11,8 +11,9 @@ namespace {
 
 constexpr int32_t kEntryBytes = 12;
 
-bool isInUse(const ExifData& entry) {
-    return entry.count > 0 || entry.tag != 0 || entry.type != kExifUndefined;
+// What a free slot holds, and so no entry can.
+bool meansFree(uint32_t tag, uint32_t type, uint32_t count) {
+    return tag == 0 && type == kExifUndefined && count == 0;
 }
 
 ExifData emptyEntry(Exif* owner) {
@@ -21,7 +22,7 @@ ExifData emptyEntry(Exif* owner) {
 
 void clearEntry(ExifData* entry) {
     Exif* owner = entry->owner;
-    if (isInUse(*entry)) {
+    if (!meansFree(entry->tag, entry->type, entry->count)) {
         Heap2_free(&owner->env->heap, entry->data);
         owner->ifdSize -= kEntryBytes + exifLongValueBytes(entry->size);
         owner->valueBytes -= static_cast<int32_t>(entry->size);
@@ -76,9 +77,9 @@ struct Sizes {
 };
 
 // The size of a new value, or -1 when the arguments make no entry.
-int64_t valueSize(uint32_t type, const void* data, int32_t count) {
+int64_t valueSize(uint32_t tag, uint32_t type, const void* data, int32_t count) {
     const int32_t component = ExifDataType_componentSize(type);
-    if (component == 0 || count < 0 || (count > 0 && !data)) return -1;
+    if (component == 0 || count < 0 || (count > 0 && !data) || meansFree(tag, type, count)) return -1;
     return int64_t{count} * component;
 }
 
@@ -139,7 +140,7 @@ Status Exif_add(Exif* ifd) {
 Status ExifData_init(ExifData* entry, uint32_t tag, uint32_t type, uint32_t count) {
     const int32_t component = ExifDataType_componentSize(type);
     if (component == 0) return kInvalidArgument;
-    if (tag == 0 && type == kExifUndefined && count == 0) {
+    if (meansFree(tag, type, count)) {
         clearEntry(entry);
         return kOk;
     }
@@ -150,9 +151,9 @@ Status ExifData_init(ExifData* entry, uint32_t tag, uint32_t type, uint32_t coun
 
     uint8_t* data = nullptr;
     if (size > 0) {
-        data = static_cast<uint8_t*>(Heap2_malloc(&owner->env->heap, static_cast<uint32_t>(size)));
-        if (!data) return kOutOfMemory;
-        std::memset(data, 0, size);
+        const int64_t room = type == kExifAscii ? size + 1 : size;  // some cameras write no terminator
+        if (!allocateArray(&data, &owner->env->heap, room)) return kOutOfMemory;
+        std::memset(data, 0, room);
     }
     clearEntry(entry);
     *entry = {tag, type, -1, count, static_cast<uint32_t>(size), data, owner};
@@ -200,7 +201,7 @@ Status Exif_del(Exif* ifd, int32_t from, int32_t to) {
 
 Status Exif_setEntry(Exif* ifds, int32_t index, uint32_t type, uint32_t tag, const void* data,
                      int32_t count) {
-    const int64_t size = valueSize(type, data, count);
+    const int64_t size = valueSize(tag, type, data, count);
     if (size < 0 || size >= kExifMaxBytes) return kInvalidArgument;
 
     // The whole set of entries must fit before the first is made.
@@ -229,7 +230,7 @@ Status Exif_setEntry(Exif* ifds, int32_t index, uint32_t type, uint32_t tag, con
 Status Exif_setReEntry(Exif* ifds, int32_t index, uint32_t type, uint32_t tag, const void* data,
                        int32_t count) {
     Exif* ifd = &ifds[index];
-    const int64_t size = valueSize(type, data, count);
+    const int64_t size = valueSize(tag, type, data, count);
     if (size < 0 || size >= kExifMaxBytes || !holds(*ifd, tag)) return kInvalidArgument;
     ExifData* entry = &ifd->entries[Exif_find(ifd, tag)];
     Sizes sizes(ifds);

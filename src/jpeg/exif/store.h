@@ -50,7 +50,7 @@ struct ExifData {
                      // else -1
     uint32_t count;
     uint32_t size;
-    uint8_t* data;  // in host byte order; null when the size is 0
+    uint8_t* data;  // in host byte order; a text has a 0 behind it; null when the size is 0
     Exif* owner;
 };
 

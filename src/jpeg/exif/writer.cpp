@@ -1,6 +1,7 @@
 #include <algorithm>
 #include <bit>
 #include <cstring>
+#include <span>
 
 #include "core/env.h"
 #include "jpeg/exif/store.h"
@@ -70,9 +71,14 @@ int32_t linkedOffset(const Sizes& sizes, int32_t ifd, uint32_t tag) {
     return 0;
 }
 
+// The tag may also have been given as a double, or without a value; the length has no place in those.
+bool holdsThumbnailLength(const ExifData& entry) {
+    return entry.tag == kTagThumbnailLength && entry.size > 0 && entry.size <= 4;
+}
+
 void writeInlineValue(const TiffWriter& out, const Sizes& sizes, ExifData* entry) {
     const int32_t ifd = entry->owner->index;
-    if (ifd == kIfd1 && entry->tag == kTagThumbnailLength) entry->offset = out.stream->tell(out.stream->self);
+    if (ifd == kIfd1 && holdsThumbnailLength(*entry)) entry->offset = out.stream->tell(out.stream->self);
     const int32_t offset = entry->size > 0 ? linkedOffset(sizes, ifd, entry->tag) : 0;
     if (offset > 0) return out.put32(offset);
     writeValue(out, *entry);
@@ -135,12 +141,12 @@ Status Exif_updateSize(const Exif* ifds, OStream* stream, int32_t length, int32_
     stream->seek(stream->self, kLengthPosition);
     OStream_write16BE(stream, &segmentLength);
 
-    const Exif* ifd1 = &ifds[kIfd1];
-    const int32_t index = Exif_find(ifd1, kTagThumbnailLength);
-    if (index < ifd1->count) {
+    const std::span entries(ifds[kIfd1].entries, ifds[kIfd1].count);
+    const auto entry = std::find_if(entries.begin(), entries.end(), holdsThumbnailLength);
+    if (entry != entries.end()) {
         Sizes sizes;
         for (int32_t i = 0; i < kIfdCount; ++i) sizes.of[i] = ifds[i].ifdSize;
-        stream->seek(stream->self, ifd1->entries[index].offset);
+        stream->seek(stream->self, entry->offset);
         TiffWriter{stream, bigEndian != 0}.put32(length - kExifHeaderBytes -
                                                  exifIfdOffset(sizes.of, kIfdCount));
     }

@@ -201,20 +201,23 @@ TEST(JpegRovelDecode, EndsInAStatusOnDamage) {
     const Picture picture = slopes(80, 60);
     const Bytes good = encode(picture, {16, 8, 3, 200});
     Codec codec(KAVORI_JPEG_DECODE_WITH_EXIF, 80, 60);
-    const auto run = [&](const Bytes& jpeg) {
+    const auto run = [&](const Bytes& jpeg, const kavori_JpegRovel_Rect& target = {}) {
         Picture output = emptyPicture(80, 60);
         const kavori_ImageData image = output.data();
         kavori_JpegRovel_setFunction(codec, KAVORI_JPEG_DECODE_WITH_EXIF);
         kavori_JpegRovel_setInputData(codec, jpeg.data(), static_cast<int32_t>(jpeg.size()));
         kavori_JpegRovel_setOutputImage(codec, &image);
+        kavori_JpegRovel_setTargetRect(codec, &target);
         const int32_t started = kavori_JpegRovel_start(codec);
         const int32_t processed = kavori_JpegRovel_process(codec);
-        EXPECT_EQ(started == 0, processed == 0) << "a failed header cannot be processed";
+        EXPECT_EQ(started == 0 ? kOk : kInvalidState, processed) << "a failed header cannot be processed";
         EXPECT_EQ(0, kavori_JpegRovel_stop(codec));
         return started;
     };
     EXPECT_EQ(kBadStream, run({'n', 'o', ' ', 'J', 'P', 'E', 'G'}));
     for (size_t size = 1; size < 650; size += 23) run({good.begin(), good.begin() + size});
+    EXPECT_EQ(kBadStream, run({good.begin(), good.begin() + 585}, {500, 500, 510, 510}))
+        << "it ends in the scan header, and none of the picture would show";
     for (size_t i = 0; i < 650; i += 3) {
         Bytes bad = good;
         bad[i] ^= static_cast<uint8_t>(1 << i % 8 | 0x80);

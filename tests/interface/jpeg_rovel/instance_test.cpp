@@ -131,6 +131,28 @@ TEST(JpegRovel, UsesNoPictureOfAnEarlierRun) {
     EXPECT_EQ(kOutOfOrder, code(kavori_JpegRovel_process(codec)));
 }
 
+TEST(JpegRovel, TellsNothingOfAnEarlierFile) {
+    Codec codec(64 | 128, 64, 64);
+    const Bytes earlier = encode(codec, slopes(64, 64), {8, 8, 3, 200}, KAVORI_JPEG_ENCODE_WITH_EXIF);
+    const auto answers = [&] {
+        int32_t width = -1, height = -1, bigEndian = -1, segments[16] = {};
+        kavori_JpegRovel_getImageSize(codec, &width, &height);
+        kavori_JpegRovel_getTiffEndian(codec, &bigEndian);
+        kavori_JpegRovel_getAppSegmentInfo(codec, segments);
+        return std::vector{width, height, bigEndian, segments[1]};
+    };
+    kavori_JpegRovel_setFunction(codec, KAVORI_JPEG_DECODE_WITH_EXIF);
+    kavori_JpegRovel_setInputData(codec, earlier.data(), static_cast<int32_t>(earlier.size()));
+    EXPECT_EQ(0, kavori_JpegRovel_start(codec));
+    EXPECT_EQ((std::vector{64, 64, 1, 1}), answers());
+    EXPECT_EQ(0, kavori_JpegRovel_stop(codec));
+
+    kavori_JpegRovel_setFunction(codec, KAVORI_JPEG_DECODE_WITH_EXIF);
+    kavori_JpegRovel_setInputFile(codec, "/no/such.jpg", 12);
+    EXPECT_EQ(kDamaged, code(kavori_JpegRovel_start(codec)));
+    EXPECT_EQ((std::vector{0, 0, 0, 0}), answers());
+}
+
 TEST(JpegRovel, KeepsParametersInRange) {
     Codec codec(1);
     const kavori_JpegRovel_EncodeParam odd = {12, 16, 2, 300};
@@ -264,6 +286,37 @@ TEST(JpegRovel, CarriesMetadataThroughAFile) {
     EXPECT_EQ(0, kavori_JpegRovel_process(codec)) << "looking at segments leaves the picture alone";
     EXPECT_LT(distance(slopes(64, 64), picture), 4);
     EXPECT_EQ(0, kavori_JpegRovel_stop(codec));
+}
+
+// To the store an empty value of tag 0 looks like a free slot, and tag 514 like the thumbnail's length.
+TEST(JpegRovel, KeepsTheExifBlockWholeUnderOddTags) {
+    Codec codec(64 | 128, 64, 64);
+    const char make[] = {'K', 'a', 'v', 'o', 'r', 'i'};
+    for (const int32_t doubles : {1, 0}) {
+        const double number = 2.5;
+        const Bytes jpeg =
+            encode(codec, slopes(64, 64), {8, 8, 3, 200}, KAVORI_JPEG_ENCODE_WITH_EXIF,
+                   [&](kavori_JpegRovel* codec) {
+                       EXPECT_EQ(kWrong, code(kavori_JpegRovel_setExifTagUndefined(codec, 0, 0, make, 0)));
+                       EXPECT_EQ(0, kavori_JpegRovel_setExifTagAscii(codec, 0, 271, make, sizeof make));
+                       EXPECT_EQ(0, kavori_JpegRovel_setExifTagDouble(codec, 4, 514, &number, doubles));
+                       EXPECT_EQ(0, kavori_JpegRovel_setDcfThumbnail(codec));
+                   });
+        const uint8_t lengthEntry[] = {2, 2, 0, 4, 0, 0, 0, 1}, startOfImage[] = {0xFF, 0xD8};
+        const auto length = std::search(jpeg.begin(), jpeg.end(), lengthEntry, lengthEntry + 8) + 8;
+        const auto thumbnail = std::search(jpeg.begin() + 2, jpeg.end(), startOfImage, startOfImage + 2);
+        EXPECT_EQ(jpeg.begin() + 4 + (jpeg[4] << 8 | jpeg[5]) - thumbnail, length[2] << 8 | length[3])
+            << doubles;
+
+        kavori_JpegRovel_setFunction(codec, KAVORI_JPEG_DECODE_WITH_EXIF);
+        kavori_JpegRovel_setInputData(codec, jpeg.data(), static_cast<int32_t>(jpeg.size()));
+        EXPECT_EQ(0, kavori_JpegRovel_start(codec));
+        void* value = nullptr;
+        int32_t count = 0;
+        ASSERT_EQ(0, kavori_JpegRovel_getExifTagAscii(codec, 0, 271, &value, &count));
+        EXPECT_STREQ("Kavori", static_cast<char*>(value)) << "written without a terminator, as cameras do";
+        EXPECT_EQ(0, kavori_JpegRovel_stop(codec));
+    }
 }
 
 TEST(JpegRovel, ChecksWhatCallbacksSay) {

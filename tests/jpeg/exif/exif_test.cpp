@@ -100,11 +100,11 @@ TEST_F(ExifStore, ReadsBackWhatItWrote) {
                 const int32_t index = Exif_find(&ifd, 100 * type + count);
                 ASSERT_LT(index, ifd.count) << "type " << type;
                 const ExifData& entry = ifd.entries[index];
-                const uint32_t size = count * ExifDataType_componentSize(type), text = type == kExifAscii;
+                const uint32_t size = count * ExifDataType_componentSize(type);
                 ASSERT_EQ(size, entry.size);
-                EXPECT_EQ(0, std::memcmp(data, entry.data, size - text))
-                    << "type " << type << ", count " << count;
-                EXPECT_EQ(text ? 0 : data[size - 1], entry.data[size - 1]);
+                EXPECT_EQ(0, std::memcmp(data, entry.data, size)) << "type " << type << ", count " << count;
+                EXPECT_TRUE(type != kExifAscii || entry.data[size] == 0)
+                    << "a text without a terminator gets one";
             }
         }
     }
