@@ -26,7 +26,9 @@ constexpr double kFlowUnit = 1.0 / 64.0;  // of the bytes of a flow image
 struct LevelTag {
     char text[12];
 
-    explicit LevelTag(int32_t level) { snprintf(text, sizeof text, "%04d", level); }
+    explicit LevelTag(int32_t level, int32_t digits = 4) {
+        snprintf(text, sizeof text, "%0*d", digits, level);
+    }
 };
 
 AlignWorkers workersOf(const QPanorama4Align* align) {
@@ -264,17 +266,22 @@ Status addGroups(MILsm* solver, int32_t image, const Mvec8Real& motion, const in
     return status;
 }
 
-Status fitLevel(QPanorama4Align* align, const ResidualWeights& weights, int32_t k, bool first,
+// Coarse levels are fitted in a second pass as well, from the motions that the first one gave.
+Status fitLevel(QPanorama4Align* align, const ResidualWeights& weights, int32_t k, bool isSecondPass,
                 StepTimer* timer) {
+    const bool isUnmoved = k == align->levelCount - 1 && !isSecondPass;
+    const LevelTag level(k);
     Status status = MILsm_init(&align->solver, align->solverType, align->imageCount);
-    if (!failed(status)) status = QPanorama4Align_calcMvec(align, align->motions, first, weights.of, k);
-    timer->print(LevelTag(k).text);
+    if (!failed(status)) status = QPanorama4Align_calcMvec(align, align->motions, isUnmoved, weights.of, k);
+    timer->print(level.text);
     if (!failed(status)) status = MILsm_solve(&align->solver);
-    timer->print(LevelTag(k).text);
+    timer->print(level.text);
     for (int32_t i = 0; i < align->imageCount && !failed(status); ++i) {
         MILsm_outputMvecReal(&align->solver, &align->motions[i], i);  // the identity where there is no fit
     }
+    if (!isSecondPass) timer->print(level.text);
     MILsm_memClear(&align->solver);
+    timer->print(level.text);
     return status;
 }
 
@@ -414,6 +421,7 @@ Status QPanorama4Align_calcMvec(QPanorama4Align* align, const Mvec8Real* motions
     const AlignWorkers workers = workersOf(align);
     QPanorama4AlignImage& base = align->images[0];
     const Image blurred = workingView(align, &base.blurred[level], level);
+    const LevelTag tag(level);
     for (int32_t i = 1; i < align->imageCount; ++i) {
         StepTimer timer(kFile, "kav_zlv3_QPanorama4Align_calcMvec");
         timer.print();
@@ -429,23 +437,25 @@ Status QPanorama4Align_calcMvec(QPanorama4Align* align, const Mvec8Real* motions
             Mvec8Real motion;
             Mvec8Real_mult(&motion, &motions[i], &align->levelShift[level]);
             status = QPanorama4ImageFunc_render(workers.pel, workers.heap, target, image, &motion);
+            timer.print(tag.text);
             if (!failed(status)) status = blur(workers, target, target);
         }
-        timer.print(LevelTag(level).text);
+        timer.print(tag.text);
 
         BlockMotion measured(workers.heap);
         if (!failed(status)) {
             status = measureBlocks(workers, &measured, &base.tensorInv[level], &base.strength[level],
                                    &blurred, target, nullptr, residualWeights);
         }
-        timer.print(LevelTag(level).text);
+        timer.printSteps(4, tag.text);
         if (failed(status)) return status;
         const int32_t* rect = align->levelRect[level];
         status = measured.groups->height > 0 ? addGroups(&align->solver, i, motions[i], rect, &measured)
                                              : addBlocks(&align->solver, i, motions[i], rect,
                                                          &base.strength[level], &measured, residualWeights);
-        timer.print();
+        timer.print(tag.text);
         if (failed(status)) return status;
+        timer.print();
     }
     return kOk;
 }
@@ -454,18 +464,19 @@ Status QPanorama4Align_solve(QPanorama4Align* align) {
     StepTimer timer(kFile, "kav_zlv3_QPanorama4Align_solve");
     for (int32_t i = 0; i < align->imageCount; ++i) Mvec8Real_setIdentity(&align->motions[i]);
     const ResidualWeights weights;
-    timer.print();
+    timer.printSteps(3);
     for (int32_t k = align->levelCount - 1; k >= 0; --k) {
         Status status = initLevel(align, k);
         if (!failed(status)) status = analyseBase(align, nullptr, k);
         timer.print(LevelTag(k).text);
-        if (!failed(status)) status = fitLevel(align, weights, k, k == align->levelCount - 1, &timer);
-        if (!failed(status) && k >= 2) status = fitLevel(align, weights, k, false, &timer);
+        if (!failed(status)) status = fitLevel(align, weights, k, false, &timer);
+        if (!failed(status) && k >= 2) status = fitLevel(align, weights, k, true, &timer);
         for (int32_t i = 0; i < align->imageCount && k >= 1 && !failed(status); ++i) {
             Mvec8Real* motion = &align->motions[i];
             status = SoftGyroUtil_similarTransform(motion, motion, nullptr, 2.0, 0);
         }
         if (failed(status)) return status;
+        timer.print(LevelTag(k, 1).text);
     }
     timer.print();
     return kOk;

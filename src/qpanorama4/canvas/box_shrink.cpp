@@ -66,7 +66,7 @@ Status QPanorama4ImageFunc_shrinkImage(ParallelExecutor* executor, Pel* pel, Ima
     if (isExact(dst, src, 8)) {
         timer.print();
         const Status status = shrinkBy<8>(pel, dst, src);
-        timer.print();
+        timer.printSteps(3);
         return status;
     }
     if (isExact(dst, src, 4)) return shrinkBy<4>(pel, dst, src);
@@ -84,7 +84,7 @@ Status QPanorama4ImageFunc_shrinkImage(ParallelExecutor* executor, Pel* pel, Ima
         if (status == kOk) status = shrinkBy<4>(pel, step, src);
         timer.print();
         if (status == kOk) status = QPanorama4ImageFunc_shrinkImage(executor, pel, dst, step);
-        timer.print();
+        timer.printSteps(2);
         return status;
     }
     if (src->width > 2 * width && src->height > 2 * height && smallerSide >= 4) {

@@ -61,18 +61,21 @@ Status shrinkPlanar(QPanorama4* panorama, const Image* frame) {
 
 // Makes the frame smaller and takes the lens distortion out. Planar frames are not corrected. Pixels are
 // averaged, not picked: fine patterns would flicker, and mislead the estimator.
-Status prepare(QPanorama4* panorama, const Image* frame, Image** prepared) {
+Status prepare(QPanorama4* panorama, const Image* frame, Image** prepared, StepTimer* timer) {
     Image* work = *prepared = &panorama->workFrame;
     if (frame->format == kYuv420Planar) return shrinkPlanar(panorama, frame);
     const Status status = QPanorama4ImageFunc_shrinkImage(panorama->executor, panorama->pel, work, frame);
     QPanorama4DistortionCorrection* lens = &panorama->imageStage.queue.lens;
-    const bool hasLens = panorama->lens3 || lens->tableSize != 0;
-    if (status != kOk || !hasLens || panorama->motionDetectionMode != 0) return status;
+    const bool isCorrected = panorama->motionDetectionMode == 0 && (panorama->lens3 || lens->tableSize != 0);
+    timer->print(isCorrected ? 1435 : 1476);
+    if (status != kOk || !isCorrected) return status;
 
     Image* corrected = *prepared = &panorama->undistortedFrame;
-    if (panorama->lens3) return undistort3(panorama->pel, corrected, work, panorama->lens3);
     lens->pel = panorama->pel;
-    return QPanorama4DistortionCorrection_process(lens, corrected, work);
+    const Status correction = panorama->lens3 ? undistort3(panorama->pel, corrected, work, panorama->lens3)
+                                              : QPanorama4DistortionCorrection_process(lens, corrected, work);
+    timer->print(1461);
+    return correction;
 }
 
 // The camera's rotation at the last frame. Rolls about the optical axis are damped: they add up otherwise.
@@ -165,19 +168,23 @@ bool wentBack(const QPanorama4* panorama, double x, double y) {
     return runsBackwards ? advance > 0.0 : advance < 0.0;
 }
 
-Status stitch(QPanorama4* panorama, Image* frame, Image* prepared, const Mvec8Real& fromBase) {
+Status stitch(QPanorama4* panorama, Image* frame, Image* prepared, const Mvec8Real& fromBase,
+              StepTimer* timer) {
     QPanorama4Image* stage = &panorama->imageStage;
     const Mvec8Real rotation = fromBase * panorama->gravityRotation;
+    timer->print(1889);
     double x, y;
     QPanorama4Image_getCenter(stage, &x, &y, &rotation);
     const bool isSkipped = wentBack(panorama, x, y);
     panorama->prevCenterX = toInt32(x);
     panorama->prevCenterY = toInt32(y);
     if (isSkipped) return kOk;
+    timer->print(1925);
     const Status status = QPanorama4Image_addImage(stage, frame, prepared, &rotation);
     stage->queue.prevCenterX = panorama->prevCenterX;
     stage->queue.prevCenterY = panorama->prevCenterY;
     panorama->stitched = 1;
+    timer->print({1935, 1957});
     return status;
 }
 
@@ -191,13 +198,14 @@ void rememberDrawn(QPanorama4* panorama, const Mvec8Real& rotation) {
 Status QPanorama4_addImage(QPanorama4* panorama, int32_t* stop, Image* frame, double drawThreshold) {
     StepTimer timer("qpanorama4/kav_zlv3_qpanorama4", "kav_zlv3_QPanorama4_addImage");
     panorama->stitched = 0;
+    timer.print(1361);
     setLensOfEstimator(panorama);
     if (isDrawnByFlow(panorama)) return QPanorama4_addImageDOF2(panorama, frame);
     Status status = makeWorkFrames(panorama);
     timer.print(1394);
     if (status != kOk) return status;
     Image* prepared;
-    status = prepare(panorama, frame, &prepared);
+    status = prepare(panorama, frame, &prepared, &timer);
     timer.print(1484);
     if (status != kOk) return status;
 
@@ -211,6 +219,7 @@ Status QPanorama4_addImage(QPanorama4* panorama, int32_t* stop, Image* frame, do
     timer.print(1562);
 
     const bool isWorthy = isWorthDrawing(panorama, rotation, drawThreshold);
+    timer.print(1606);
     const bool isDecisive = decideSweep(panorama, rotation);
     if (isAcross(panorama->sweepAxis, panorama->sweepSense)) {
         *stop = 1;
@@ -222,11 +231,15 @@ Status QPanorama4_addImage(QPanorama4* panorama, int32_t* stop, Image* frame, do
     const bool isOpen = panorama->sweepSense == kSenseOpen;
     const Mvec8Real fromBase = isOpen ? rotation : rotation * inverse(panorama->baseRotation);
     const bool isDrawn = isWorthy || isDecisive || panorama->processedFrames == 0;
-    if (isDrawn && !isOpen) status = stitch(panorama, frame, prepared, fromBase);
-    timer.print(1960);
+    if (isDrawn) {
+        timer.print({1794, 1868});
+        if (!isOpen) status = stitch(panorama, frame, prepared, fromBase, &timer);
+        timer.print(1960);
+    }
 
     status |= QPanorama4Engine_addKeyframe(&panorama->engine, measured, &rotation);
     restartSensors(panorama);
+    timer.print(1979);
     panorama->currentRotation = fromBase;
     if (isDrawn) rememberDrawn(panorama, rotation);
     ++panorama->processedFrames;

@@ -59,6 +59,7 @@ struct Loop {
     const Image* canvas;
     int32_t a[4], b[4];
     Mvec8Real motion;  // from strip a, counted from its corner, to the canvas where b shows the same scene
+    StepTimer* timer;
 
     bool startsWithB() const { return b[kLeft] < a[kLeft]; }
     int32_t bandLeft() const { return startsWithB() ? b[kRight] : a[kRight]; }
@@ -78,11 +79,13 @@ Status bendStrip(const Loop& loop, Image* drawn) {
     Status status = Image_initSubImage(&strip, loop.canvas, a[kLeft], a[kTop], widthOf(a), heightOf(a));
     StripMesh mesh(workers.heap, widthOf(a), heightOf(a));
     if (status == kOk) status = mesh.fit(workers, loop.canvas, &strip, loop.motion);
+    loop.timer->print();
     if (status != kOk) return status;
 
     const CellSize square = {StripMesh::kCell, StripMesh::kCell};
     status = warpCells<KeepOutside>(workers.pel, drawn, loop.canvas, b, square,
                                     [&](int32_t x, int32_t y) { return mesh.at(x - b[kLeft], y - b[kTop]); });
+    loop.timer->print();
 
     // The displacement of the strip's inner edge fades out towards the other strip.
     const int32_t edge = loop.startsWithB() ? widthOf(b) : 0;
@@ -96,6 +99,7 @@ Status bendStrip(const Loop& loop, Image* drawn) {
         return CanvasPoint{x + part * (source.x - (b[kLeft] + edge)),
                            y + part * (source.y - (b[kTop] + y - top))};
     });
+    loop.timer->printSteps(loop.startsWithB() ? 1 : 3);
     return status;
 }
 
@@ -160,12 +164,11 @@ Status scaleLoop(const AlignWorkers& workers, Image* canvas, const Image* drawn,
     return status;
 }
 
-Status closeLoop(const char* operation, LoopDrawer draw, const AlignWorkers& workers, Image* canvas,
+Status closeLoop(StepTimer timer, LoopDrawer draw, const AlignWorkers& workers, Image* canvas,
                  int32_t* stripA, int32_t* stripB, int32_t searchPercent, int32_t outWidth,
                  int32_t* reliability, int32_t* loopRect) {
-    StepTimer timer("qpanorama4/kav_zlv3_qpanorama4_util", operation);
     if (!isSemiplanar420(canvas->format)) return kUnsupported;
-    Loop loop = {workers, canvas, {}, {}, {}};
+    Loop loop = {workers, canvas, {}, {}, {}, &timer};
     if (outWidth > canvas->width || !alignStrip(canvas, loop.a, stripA) ||
         !alignStrip(canvas, loop.b, stripB) || widthOf(loop.a) != widthOf(loop.b) ||
         heightOf(loop.a) != heightOf(loop.b) || loop.bandLeft() >= loop.bandRight()) {
@@ -173,11 +176,11 @@ Status closeLoop(const char* operation, LoopDrawer draw, const AlignWorkers& wor
     }
     std::copy_n(loop.a, 4, stripA);
     std::copy_n(loop.b, 4, stripB);
-    timer.print();
+    timer.printSteps(2);
 
     Status status = matchStrips(workers, &loop.motion, canvas, loop.a, loop.b, searchPercent, reliability);
-    timer.print();
     if (status != kOk) return status;
+    timer.print();
     loop.motion = translation(loop.b[kLeft], loop.b[kTop]) * loop.motion;
 
     ImageProc proc = {workers.heap, workers.executor};
@@ -186,7 +189,6 @@ Status closeLoop(const char* operation, LoopDrawer draw, const AlignWorkers& wor
     if (status == kOk) status = ImageProc_clear(&proc, drawn, 0, 128, 128);
     timer.print();
     if (status == kOk) status = draw(loop, drawn);
-    timer.print();
     if (status == kOk) status = joinStrips(loop, drawn);
     timer.print();
     if (status != kOk) return status;
@@ -203,15 +205,16 @@ Status closeLoop(const char* operation, LoopDrawer draw, const AlignWorkers& wor
 Status QPanorama4Util_makePanorama360_V2(Heap2* heap, ParallelExecutor* executor, Pel* pel, Image* canvas,
                                          int32_t* stripA, int32_t* stripB, int32_t searchPercent,
                                          int32_t outWidth, int32_t* reliability, int32_t* loop) {
-    return closeLoop("kav_zlv3_QPanorama4Util_makePanorama360_V2", bendStrip, {heap, pel, executor}, canvas,
-                     stripA, stripB, searchPercent, outWidth, reliability, loop);
+    const StepTimer timer(kClosureFile, "kav_zlv3_QPanorama4Util_makePanorama360_V2");
+    return closeLoop(timer, bendStrip, {heap, pel, executor}, canvas, stripA, stripB, searchPercent, outWidth,
+                     reliability, loop);
 }
 
 Status QPanorama4Util_makePanorama360(Heap2* heap, ParallelExecutor* executor, Pel* pel, Image* canvas,
                                       int32_t* stripA, int32_t* stripB, int32_t searchPercent, int32_t,
                                       int32_t* reliability, int32_t* loop) {
-    return closeLoop("kav_zlv3_QPanorama4Util_makePanorama360", moveStrip, {heap, pel, executor}, canvas,
-                     stripA, stripB, searchPercent, 0, reliability, loop);
+    return closeLoop(StepTimer(), moveStrip, {heap, pel, executor}, canvas, stripA, stripB, searchPercent, 0,
+                     reliability, loop);
 }
 
 }  // namespace KAV_ENGINE

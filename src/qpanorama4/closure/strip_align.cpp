@@ -15,8 +15,6 @@ namespace KAV_ENGINE {
 
 namespace {
 
-constexpr const char* kFile = "qpanorama4/kav_zlv3_qpanorama4_util";
-
 // A fraction in 1024ths.
 constexpr int32_t partOf(int32_t length, int32_t part) {
     return static_cast<int32_t>(int64_t{length} * part >> 10);
@@ -116,7 +114,7 @@ Status findPattern(const AlignWorkers& workers, Match* best, const Image* area, 
 Status searchStrip(const AlignWorkers& workers, int32_t* x, int32_t* y, const Image* area,
                    const Image* strip) {
     constexpr int32_t kSmallestSide = 64, kMargin = 200, kMiddle = 600;  // the margins and the pattern
-    StepTimer timer(kFile, "roughalign");
+    StepTimer timer(kClosureFile, "roughalign");
     const int32_t side = std::min({area->width, strip->width, area->height, strip->height});
     const int32_t ratio = std::max((side - 1) / kSmallestSide, 1);
 
@@ -167,7 +165,7 @@ Mvec8Real moved(const Mvec8Real& motion, double fromX, double fromY, double toX,
 
 Status matchStrips(const AlignWorkers& workers, Mvec8Real* motion, const Image* canvas, const int32_t* a,
                    const int32_t* b, int32_t searchPercent, int32_t* reliability) {
-    StepTimer timer(kFile, "get_mvec");
+    StepTimer timer(kClosureFile, "get_mvec");
     Image strip, area;
     construct_Image(&strip, nullptr);
     construct_Image(&area, nullptr);
@@ -176,7 +174,7 @@ Status matchStrips(const AlignWorkers& workers, Mvec8Real* motion, const Image* 
         status |= lumaView(&area, canvas, b);
         timer.print();
         if (status == kOk) status = measureMotion(workers, motion, &strip, &area, reliability);
-        timer.print();
+        if (status == kOk) timer.print();
         return status;
     }
 
@@ -209,8 +207,8 @@ Status matchStrips(const AlignWorkers& workers, Mvec8Real* motion, const Image* 
     status = lumaView(&area, canvas, shown) | lumaView(&strip, canvas, same);
     timer.print();
     if (status == kOk) status = measureMotion(workers, motion, &strip, &area, reliability);
-    timer.print();
     if (status != kOk) return status;
+    timer.print();
     *motion = moved(*motion, same[kLeft] - a[kLeft], same[kTop] - a[kTop], shown[kLeft] - b[kLeft],
                     shown[kTop] - b[kTop]);
     return kOk;
@@ -244,12 +242,12 @@ bool showSameScene(const Image* a, const Image* b) {
 
 Status StripMesh::fit(const AlignWorkers& workers, const Image* canvas, const Image* strip,
                       const Mvec8Real& motion) {
-    StepTimer timer(kFile, "deformalign2");
+    StepTimer timer(kClosureFile, "deformalign2");
     if (!nodes_) return kOutOfMemory;
     QPanorama4AlignFlow flow;
     construct_QPanorama4AlignFlow(&flow, workers.heap);
     Status status = QPanorama4AlignFlow_init(&flow, columns_, rows_);
-    timer.print();
+    timer.printSteps(2);
 
     QPanorama4Align align;
     construct_QPanorama4Align(&align, workers.heap);
@@ -260,6 +258,7 @@ Status StripMesh::fit(const AlignWorkers& workers, const Image* canvas, const Im
     if (status == kOk) status = QPanorama4Align_getFlow(&align, &flow, strip, canvas, &motion);
     timer.print();
     destruct_QPanorama4Align(&align);
+    timer.printSteps(2);
 
     const int32_t middle = columns_ / 2;
     for (int32_t i = 0; i < columns_ * rows_ && status == kOk; ++i) {
@@ -271,7 +270,7 @@ Status StripMesh::fit(const AlignWorkers& workers, const Image* canvas, const Im
         node.x -= weight * flow.vectors[2 * i];
         node.y -= weight * flow.vectors[2 * i + 1];
     }
-    timer.print();
+    timer.printSteps(2);
     destruct_QPanorama4AlignFlow(&flow);
     return status;
 }

@@ -8,6 +8,8 @@
 
 namespace KAV_ENGINE {
 
+constexpr char kClosureFile[] = "qpanorama4/kav_zlv3_qpanorama4_util";  // as timing lines name it
+
 // `motion` receives the shift and turn that map positions of strip `a` to those of strip `b`, each counted
 // from the strip's top left corner. With a `searchPercent` above 0, the scene of `a` is searched for on both
 // sides of `b` first, as far as this part of half its width. `reliability`: 0 to 32640; not written when the

@@ -10,6 +10,7 @@
 #include "image_proc/image_proc.h"
 #include "qpanorama4/camera/align_kernels.h"
 #include "qpanorama4/canvas/box_shrink.h"
+#include "qpanorama4/closure/strip_align.h"
 #include "qpanorama4/stitch/seam.h"
 
 namespace KAV_ENGINE {
@@ -108,7 +109,6 @@ Status searchSeam(Heap2* heap, int32_t* seam, const Image* cost) {
 
 Status cutSeam(const AlignWorkers& workers, Image* sides, const Image* left, const Image* right) {
     constexpr uint8_t kTakeLeft = 128;
-    StepTimer timer("qpanorama4/kav_zlv3_qpanorama4_util", "get_seam_horizontal");
     ScopedImage smallLeft(workers.heap), smallRight(workers.heap), cost(workers.heap);
     HeapBlock<int32_t> seam(workers.heap, sides->height);
     Status status = smallLeft.init(left->format, sides->width, sides->height);
@@ -120,6 +120,7 @@ Status cutSeam(const AlignWorkers& workers, Image* sides, const Image* left, con
     status = QPanorama4ImageFunc_shrinkImage(workers.executor, workers.pel, smallLeft, left);
     status |= QPanorama4ImageFunc_shrinkImage(workers.executor, workers.pel, smallRight, right);
     status |= ratePixels(workers.pel, cost, smallLeft, smallRight);
+    StepTimer timer(kClosureFile, "get_seam_horizontal");
     timer.print();
     if (status == kOk) status = searchSeam(workers.heap, seam.get(), cost);
     timer.print();

@@ -21,7 +21,6 @@ namespace KAV_ENGINE {
 
 namespace {
 
-constexpr char kSourceFile[] = "qpanorama4/kav_zlv3_qpanorama4_image";
 constexpr int32_t kMargin = 4;  // of the seam images around the frame
 
 // Faces that look further away from the camera than this cannot be in view.
@@ -88,7 +87,7 @@ void chooseSeamBand(QPanorama4Image* image, int32_t width, int32_t height) {
 
 // Draws the frame and what the faces hold into the band of the two views, as the frame's camera sees them.
 Status drawViews(QPanorama4Image* image, const Image* work, const FaceMapping* toFrame) {
-    StepTimer timer(kSourceFile, "kav_zlv3_QPanorama4Image_getAlignedImage");
+    StepTimer timer(kStitcherFile, "kav_zlv3_QPanorama4Image_getAlignedImage");
     Image *panorama = &image->seamImages[kPanoramaView], *frame = &image->seamImages[kFrameView];
     const int32_t* band = image->seamBand;
     const int32_t width = band[kRight] - band[kLeft], height = band[kBottom] - band[kTop];
@@ -102,6 +101,7 @@ Status drawViews(QPanorama4Image* image, const Image* work, const FaceMapping* t
     const Mvec8Real viewToWork =
         Mvec8Real{{scaleX, 0, 0, 0, scaleY, 0, 0, 0, 1}, {}} * translation(-kMargin, -kMargin);
     const Mvec8Real bandToWork = viewToWork * translation(band[kLeft], band[kTop]);
+    timer.print({1910, 2087});
     status = QPanorama4ImageFunc_render(image->pel, image->heap, &frameBand, work, &bandToWork) |
              QP4_max1(image->pel, &frameBand, &frameBand);
     timer.print(2133);
@@ -113,7 +113,7 @@ Status drawViews(QPanorama4Image* image, const Image* work, const FaceMapping* t
         toFaces[i] = {workToFace * bandToWork, toFrame[i].isVisible && isRegular};
     }
     status |= drawFaces(image, &panoramaBand, toFaces);
-    timer.print(2159);
+    if (status == kOk) timer.print(2159);
     return status;
 }
 
@@ -130,8 +130,8 @@ Status finishBlendMap(QPanorama4Image* image, Image* blendMap, const Image* seam
 }
 
 // Any failure leaves a blend map that is not to be used.
-Status searchBlendMap(QPanorama4Image* image, Image* blendMap, const Image* work,
-                      const FaceMapping* toFrame) {
+Status searchBlendMap(QPanorama4Image* image, Image* blendMap, const Image* work, const FaceMapping* toFrame,
+                      StepTimer* timer) {
     constexpr int32_t kSmallestSide = 40;  // the search looks 8 pixels around, and keeps 16 from the ends
     int32_t width = 0, height = 0;
     if (image->calcseamPixnum < 1) return kUnsupported;
@@ -147,16 +147,21 @@ Status searchBlendMap(QPanorama4Image* image, Image* blendMap, const Image* work
              Image_init(seamMap, width, height, nullptr, kUint8);
     if (status != kOk) return status;
     chooseSeamBand(image, width, height);
+    timer->print(5838);
     status = drawViews(image, work, toFrame);
+    timer->print(5842);
     if (status == kOk) status = QPanorama4Image_getBlendmap(image, seamMap, panorama, frame);
-    return status == kOk ? finishBlendMap(image, blendMap, seamMap) : status;
+    timer->print(5854);
+    if (status == kOk) status = finishBlendMap(image, blendMap, seamMap);
+    timer->print(5864);
+    return status;
 }
 
 }  // namespace
 
 Status QPanorama4Image_render(QPanorama4Image* image, Image* blendMap, Image* work,
                               const Mvec8Real* rotation) {
-    StepTimer timer(kSourceFile, "kav_zlv3_QPanorama4Image_render");
+    StepTimer timer(kStitcherFile, "kav_zlv3_QPanorama4Image_render");
     FaceMapping toFrame[kMaxFaces];
     mapFaces(image, work, *rotation, toFrame);
 
@@ -164,18 +169,22 @@ Status QPanorama4Image_render(QPanorama4Image* image, Image* blendMap, Image* wo
     if (image->firstFrame) {
         ImageUint8_clear(blendMap, 255);
     } else {
-        hasCorrections = searchBlendMap(image, blendMap, work, toFrame) == kOk;
+        timer.print(5758);
+        hasCorrections = searchBlendMap(image, blendMap, work, toFrame, &timer) == kOk;
         if (!hasCorrections) splitInHalves(image, blendMap);
     }
-    if (!hasCorrections) destruct_Image(&image->colorView);
-    timer.print(5998);
+    if (!hasCorrections) {
+        destruct_Image(&image->colorView);
+        destruct_Image(&image->deformView);
+    }
+    timer.print({5925, 5998});
 
-    const Image* colors = image->useLuminanceCorrection && hasCorrections ? &image->colorView : nullptr;
-    const Image* shifts = image->useDeformMap && hasCorrections ? &image->deformView : nullptr;
-    const Status status = blendIntoFaces(image, {work, blendMap, colors, shifts}, toFrame);
-    if (status == kOk) image->firstFrame = 0;
+    const Status status =
+        blendIntoFaces(image, {work, blendMap, colorMapOf(image), deformMapOf(image)}, toFrame);
+    if (status != kOk) return status;
+    image->firstFrame = 0;
     timer.print(6026);
-    return status;
+    return kOk;
 }
 
 }  // namespace KAV_ENGINE

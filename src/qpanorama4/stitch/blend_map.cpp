@@ -94,18 +94,18 @@ Status fadeCorrections(QPanorama4Image* image, const Image* map) {
 
 Status QPanorama4Image_getBlendmap(QPanorama4Image* image, Image* map, const Image* panorama,
                                    const Image* frame) {
-    StepTimer timer("qpanorama4/kav_zlv3_qpanorama4_image", "kav_zlv3_QPanorama4Image_getBlendmap");
+    StepTimer timer(kStitcherFile, "kav_zlv3_QPanorama4Image_getBlendmap");
     Status status = kOk;
     if (image->useLuminanceCorrection) {
         status = measureColorMap(image, panorama, frame);
-        timer.print(5402);
+        if (status != kOk) return status;
+        timer.print({5399, 5402});
     }
-    if (status == kOk && (image->useDeformMap || image->buildDeformMap)) {
-        status = measureDeformMap(image, panorama, frame);
-    }
+    timer.print(5408);
+    if (image->useDeformMap || image->buildDeformMap) status = measureDeformMap(image, panorama, frame);
     timer.print(5414);
     if (status == kOk) status = rateSeamPixels(image, panorama, frame);
-    timer.print(5547);
+    timer.print({5429, 5438, 5547});
     if (status == kOk) status = cutSeam(image, map);
     timer.print(5564);
     if (status == kOk && (image->useLuminanceCorrection || image->useDeformMap)) {

@@ -108,10 +108,11 @@ Status initMaps(QPanorama4Image* image, int32_t width, int32_t height) {
 
 Status measureDeformMap(QPanorama4Image* image, const Image* panorama, const Image* frame) {
     constexpr double kSigma = 1.5;
-    StepTimer timer("qpanorama4/kav_zlv3_qpanorama4_image", "kav_zlv3_QPanorama4Image_createDeformmap");
+    StepTimer timer(kStitcherFile, "kav_zlv3_QPanorama4Image_createDeformmap");
     const int32_t width = panorama->width, height = panorama->height;
     ScopedImage strip(image->heap);  // the candidates' differences, one below the other
     Status status = initMaps(image, width, height) | strip.init(kUint8, width, kShifts * height);
+    timer.print({5139, 5196});
     Image candidates[kShifts] = {};
     for (int32_t k = 0; k < kShifts && status == kOk; ++k) {
         status = Image_initSubImage(&candidates[k], strip, 0, k * height, width, height);
@@ -119,7 +120,7 @@ Status measureDeformMap(QPanorama4Image* image, const Image* panorama, const Ima
         status = compareShifted(image, &candidates[k], panorama, frame, shiftOf(k, image->sense));
     }
     if (status != kOk) return status;
-    timer.print(5256);
+    timer.print({5256, 5280});
 
     image->deformScale = 1.0 / ((height - 2 * kMargin) * 32.0);
     forItems(image->pel, image->deformWork.height, [&](int32_t y) {
@@ -139,9 +140,10 @@ Status measureDeformMap(QPanorama4Image* image, const Image* panorama, const Ima
         }
         return kOk;
     });
+    timer.print(5310);
     Image* work = &image->deformWork;
     status = QPanorama4ImageFunc_blur_uint88(image->proc->executor, image->heap, work, work, kSigma);
-    timer.print(5321);
+    timer.print({5321, 5347});
     return status;
 }
 

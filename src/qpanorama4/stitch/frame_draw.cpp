@@ -115,7 +115,6 @@ bool isDrawn(const QPanorama4DrawNode* const (&corners)[4]) {
 Status renderBlockRow(QPanorama4DrawContext* draw, int32_t item, PelWorkerContext*) {
     Image* canvas = draw->queue->canvas;
     const QPanorama4ImageQueueSlot* slot = draw->slot;
-    const Image* colorMap = slot->colorMap.width > 0 ? &slot->colorMap : nullptr;
     const MapScale toBlendMap(&slot->blendMap, &slot->frame), toColorMap(&slot->colorMap, &slot->frame);
     const int32_t row = draw->y0 + item;
     const int32_t top = nodePosition(row, canvas->height);
@@ -135,8 +134,8 @@ Status renderBlockRow(QPanorama4DrawContext* draw, int32_t item, PelWorkerContex
         }
         const Quad inBlendMap = toBlendMap(inFrame), inColorMap = toColorMap(inFrame);
         QPanorama4ImageFunc_blockRender(canvas, left, top, width, height, &slot->frame, inFrame.x, inFrame.y,
-                                        &slot->blendMap, inBlendMap.x, inBlendMap.y, colorMap, inColorMap.x,
-                                        inColorMap.y);
+                                        &slot->blendMap, inBlendMap.x, inBlendMap.y, draw->colorMap,
+                                        inColorMap.x, inColorMap.y);
     }
     return kOk;
 }
@@ -149,6 +148,36 @@ Status fitNodes(QPanorama4DrawContext* draw, const Image* canvas, Heap2* heap) {
     draw->columns = columns;
     draw->rows = rows;
     return draw->nodes ? kOk : kOutOfMemory;
+}
+
+bool canDraw(const QPanorama4ImageQueue* queue) {
+    return queue->canvas && (queue->axis == 1 || queue->axis == 2);
+}
+
+struct Center {
+    int32_t x, y;
+};
+
+// Sets the draw up for the nodes around the frame's centre on the canvas, and returns that.
+Center aim(QPanorama4DrawContext* draw, QPanorama4ImageQueue* queue, const QPanorama4ImageQueueSlot* slot) {
+    draw->queue = queue;
+    draw->slot = slot;
+    draw->alongX = queue->axis == 1;
+    draw->offset = panoramaOffset(queue);
+    draw->camera = cameraOfCanvas(queue, &slot->rotation);
+
+    double x, y;
+    QPanorama4ImageQueue_getCenter(queue, &x, &y, queue->prevCenterX, queue->prevCenterY, draw->alongX,
+                                   &slot->rotation);
+    const Center center = {toInt32(x), toInt32(y)};
+    const int32_t radius = toInt32(RawDouble_hypot(slot->frame.width, slot->frame.height) * 0.5);
+    findNodes(&draw->x0, &draw->x1, center.x, radius, draw->columns);
+    findNodes(&draw->y0, &draw->y1, center.y, radius, draw->rows);
+    return center;
+}
+
+bool reachesBlocks(const QPanorama4DrawContext* draw) {
+    return draw->x1 - draw->x0 >= 2 && draw->y1 - draw->y0 >= 2;
 }
 
 // Queues both stages, the second to follow the first.
@@ -167,27 +196,15 @@ Status enqueueStages(QPanorama4DrawContext* draw, Pel* pel) {
 }  // namespace
 
 Status startDraw(QPanorama4ImageQueue* queue, const QPanorama4ImageQueueSlot* slot) {
-    const Image* canvas = queue->canvas;
-    if (!canvas || (queue->axis != 1 && queue->axis != 2)) return kOk;
+    if (!canDraw(queue)) return kOk;
     QPanorama4DrawContext* draw = &queue->draw;
-    const Status status = fitNodes(draw, canvas, queue->heap);
+    const Status status = fitNodes(draw, queue->canvas, queue->heap);
     if (status != kOk) return status;
-    draw->queue = queue;
-    draw->slot = slot;
-    draw->alongX = queue->axis == 1;
-    draw->offset = panoramaOffset(queue);
-    draw->camera = cameraOfCanvas(queue, &slot->rotation);
-
-    double x, y;
-    QPanorama4ImageQueue_getCenter(queue, &x, &y, queue->prevCenterX, queue->prevCenterY, draw->alongX,
-                                   &slot->rotation);
-    queue->prevCenterX = toInt32(x);
-    queue->prevCenterY = toInt32(y);
-    const int32_t radius = toInt32(RawDouble_hypot(slot->frame.width, slot->frame.height) * 0.5);
-    findNodes(&draw->x0, &draw->x1, queue->prevCenterX, radius, draw->columns);
-    findNodes(&draw->y0, &draw->y1, queue->prevCenterY, radius, draw->rows);
-    if (draw->x1 - draw->x0 < 2 || draw->y1 - draw->y0 < 2) return kOk;
-    return enqueueStages(draw, queue->pel);
+    const Center center = aim(draw, queue, slot);
+    queue->prevCenterX = center.x;
+    queue->prevCenterY = center.y;
+    draw->colorMap = slot->colorMap.width > 0 ? &slot->colorMap : nullptr;
+    return reachesBlocks(draw) ? enqueueStages(draw, queue->pel) : kOk;
 }
 
 Status finishDraw(QPanorama4ImageQueue* queue) {
@@ -196,6 +213,26 @@ Status finishDraw(QPanorama4ImageQueue* queue) {
     const Status status = pelWait(queue->pel, 1, &draw->drawn);
     Pel_releaseEvent(queue->pel, draw->drawn);
     draw->isOutstanding = 0;
+    return status;
+}
+
+Status drawFull(const QPanorama4DrawContext* context) {
+    QPanorama4ImageQueue* queue = context->queue;
+    Status status = finishDraw(queue);  // frames reach the canvas in their order
+    if (status != kOk || !canDraw(queue)) return status;
+    QPanorama4DrawContext draw = {};
+    status = fitNodes(&draw, queue->canvas, queue->heap);
+    if (status != kOk) return status;
+    aim(&draw, queue, context->slot);
+    if (reachesBlocks(&draw)) {
+        const int32_t rows = draw.y1 - draw.y0;
+        status = forItems(queue->pel, rows, [&](int32_t row) { return mapNodeRow(&draw, row, nullptr); });
+        if (status == kOk) {
+            status = forItems(queue->pel, rows - 1,
+                              [&](int32_t row) { return renderBlockRow(&draw, row, nullptr); });
+        }
+    }
+    Heap2_free(queue->heap, draw.nodes);
     return status;
 }
 

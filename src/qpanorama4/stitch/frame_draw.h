@@ -6,6 +6,7 @@
 
 namespace KAV_ENGINE {
 
+struct QPanorama4DrawContext;
 struct QPanorama4ImageQueue;
 struct QPanorama4ImageQueueSlot;
 
@@ -15,5 +16,9 @@ Status startDraw(QPanorama4ImageQueue* queue, const QPanorama4ImageQueueSlot* sl
 
 // Waits until the frame stands in the canvas.
 Status finishDraw(QPanorama4ImageQueue* queue);
+
+// Draws the context's slot into the canvas of its queue at once, without the colour map. Nothing else of the
+// context is read, and the queue keeps its previous centre.
+Status drawFull(const QPanorama4DrawContext* context);
 
 }  // namespace KAV_ENGINE

@@ -1,6 +1,7 @@
 #include "qpanorama4/stitch/frame_queue.h"
 
 #include <algorithm>
+#include <array>
 
 #include "concurrent/pel_kernel.h"
 #include "core/numbers.h"
@@ -20,10 +21,14 @@ int32_t following(int32_t slot) {
     return (slot + 1) % kQueueSlots;
 }
 
+std::array<Image*, 4> imagesOf(QPanorama4ImageQueueSlot* slot) {
+    return {&slot->frame, &slot->blendMap, &slot->colorMap, &slot->deformMap};
+}
+
 // On an output turned by 90 or 270 degrees, shifts the columns ahead of the frame so that the sweep comes
 // back to the middle row: the further ahead, the more.
 void levelColumns(QPanorama4ImageQueue* queue, const Mvec8Real* rotation) {
-    if (!queue->columnOffsets || !queue->canvas || !isTurned(queue->rotation)) return;
+    if (!queue->canvas || !isTurned(queue->rotation)) return;
     const CanvasPoint previous = {static_cast<double>(queue->prevCenterX),
                                   static_cast<double>(queue->prevCenterY)};
     const CanvasPoint center = levelCenter(queue, previous, true, rotation);
@@ -61,6 +66,12 @@ Status copyFrame(QPanorama4ImageQueue* queue, Image* dst, const Image* frame) {
     return status;
 }
 
+// A map that is not given leaves an empty image.
+Status copyMap(Image* dst, const Image* map) {
+    const bool isGiven = map && map->width != 0 && map->height != 0;
+    return isGiven ? Image_copy(dst, map) : Image_init(dst, 0, 0, nullptr, kNoFormat);
+}
+
 // Leaves out of the frame's blend map what the next frame covers completely. Along the next frame's edges it
 // stays: there the next frame draws no block that reaches beyond them.
 Status handOverBlend(QPanorama4ImageQueue* queue, QPanorama4ImageQueueSlot* slot,
@@ -86,6 +97,25 @@ Status handOverBlend(QPanorama4ImageQueue* queue, QPanorama4ImageQueueSlot* slot
     });
 }
 
+// While the sweep goes on, the frame is fitted to the next one and its draw only started.
+Status drawOldest(QPanorama4ImageQueue* queue, bool isFlush, StepTimer* timer) {
+    QPanorama4ImageQueueSlot* oldest = &queue->slots[queue->head];
+    queue->head = following(queue->head);
+    timer->printSteps(3);
+    Status status = kOk;
+    if (!isFlush) {
+        const QPanorama4ImageQueueSlot* next = &queue->slots[queue->head];
+        if (queue->useDeform == 1) status = deformSeam(queue, oldest, next);
+        status |= handOverBlend(queue, oldest, next);
+    }
+    timer->print();
+    status |= startDraw(queue, oldest);
+    timer->print();
+    if (isFlush) status |= finishDraw(queue);
+    timer->print();
+    return status;
+}
+
 }  // namespace
 
 Status construct_QPanorama4ImageQueue(QPanorama4ImageQueue* queue, Heap2* heap) {
@@ -94,9 +124,7 @@ Status construct_QPanorama4ImageQueue(QPanorama4ImageQueue* queue, Heap2* heap) 
     queue->prevCenterX = queue->prevCenterY = -1;
     construct_QPanorama4DistortionCorrection(&queue->lens, heap);
     for (QPanorama4ImageQueueSlot& slot : queue->slots) {
-        construct_Image(&slot.frame, heap);
-        construct_Image(&slot.blendMap, heap);
-        construct_Image(&slot.colorMap, heap);
+        for (Image* image : imagesOf(&slot)) construct_Image(image, heap);
         Mvec8Real_setIdentity(&slot.rotation);
     }
     return kOk;
@@ -106,9 +134,7 @@ Status destruct_QPanorama4ImageQueue(QPanorama4ImageQueue* queue) {
     finishDraw(queue);
     destruct_QPanorama4DistortionCorrection(&queue->lens);
     for (QPanorama4ImageQueueSlot& slot : queue->slots) {
-        destruct_Image(&slot.frame);
-        destruct_Image(&slot.blendMap);
-        destruct_Image(&slot.colorMap);
+        for (Image* image : imagesOf(&slot)) destruct_Image(image);
     }
     Heap2_free(queue->heap, queue->draw.nodes);
     Heap2_free(queue->heap, queue->columnOffsets);
@@ -145,46 +171,35 @@ Status QPanorama4ImageQueue_setOutput(QPanorama4ImageQueue* queue, Image* canvas
 }
 
 Status QPanorama4ImageQueue_add(QPanorama4ImageQueue* queue, const Image* frame, const Image* blendMap,
-                                const Image* colorMap, const Image*, const Mvec8Real* rotation,
+                                const Image* colorMap, const Image* deformMap, const Mvec8Real* rotation,
                                 const Mvec8Real* homography) {
-    StepTimer timer("qpanorama4/kav_zlv3_qpanorama4_imagequeue", "kav_zlv3_QPanorama4ImageQueue_add");
+    StepTimer timer(kQueueFile, "kav_zlv3_QPanorama4ImageQueue_add");
     // The last draw still reads the columns' offsets, and the slot that the new frame is to take.
     Status status = finishDraw(queue);
     timer.print();
+    if (!frame) return queue->head == queue->tail ? status : status | drawOldest(queue, true, &timer);
 
-    const bool isFull = following(queue->tail) == queue->head;
-    if (frame) {
+    if (queue->columnOffsets) {
         levelColumns(queue, rotation);
-        QPanorama4ImageQueueSlot* slot = &queue->slots[queue->tail];
-        status = copyFrame(queue, &slot->frame, frame);
-        if (status == kOk) status = Image_copy(&slot->blendMap, blendMap);
-        if (status == kOk) {
-            status = colorMap ? Image_copy(&slot->colorMap, colorMap)
-                              : Image_init(&slot->colorMap, 0, 0, nullptr, kNoFormat);
-        }
-        timer.print();
-        if (status != kOk) return status;
-        slot->rotation = *rotation;
-        slot->homography = *homography;
-        queue->tail = following(queue->tail);
-        if (!isFull) return kOk;
-    } else if (queue->head == queue->tail) {
-        return kOk;
-    }
-
-    QPanorama4ImageQueueSlot* oldest = &queue->slots[queue->head];
-    queue->head = following(queue->head);
-    if (frame) {
-        const QPanorama4ImageQueueSlot* next = &queue->slots[queue->head];
-        if (queue->useDeform == 1) status = deformSeam(queue, oldest, next);
-        timer.print();
-        status |= handOverBlend(queue, oldest, next);
         timer.print();
     }
-    status |= startDraw(queue, oldest);
-    if (!frame) status |= finishDraw(queue);
+    QPanorama4ImageQueueSlot* slot = &queue->slots[queue->tail];
+    status = copyFrame(queue, &slot->frame, frame);
+    timer.printSteps(2);
+    if (status == kOk) status = Image_copy(&slot->blendMap, blendMap);
     timer.print();
-    return status;
+    if (status == kOk) status = copyMap(&slot->deformMap, deformMap);
+    timer.print();
+    if (status == kOk) status = copyMap(&slot->colorMap, colorMap);
+    if (status != kOk) return status;
+    slot->rotation = *rotation;
+    slot->homography = *homography;
+    queue->tail = following(queue->tail);
+    timer.printSteps(2);
+
+    if (queue->tail == queue->head) return drawOldest(queue, false, &timer);  // all slots are taken
+    timer.printSteps(3);
+    return kOk;
 }
 
 }  // namespace KAV_ENGINE

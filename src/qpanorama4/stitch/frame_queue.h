@@ -12,6 +12,8 @@
 
 namespace KAV_ENGINE {
 
+constexpr char kQueueFile[] = "qpanorama4/kav_zlv3_qpanorama4_imagequeue";  // as timing lines name it
+
 struct QPanorama4DrawNode;
 struct QPanorama4ImageQueue;
 
@@ -19,6 +21,7 @@ struct QPanorama4ImageQueueSlot {
     Image frame;           // luma never 0
     Image blendMap;        // kUint8: 255 takes the frame, 0 keeps the canvas
     Image colorMap;        // in the frame's format, 128: no change; may be empty
+    Image deformMap;       // see deform_map.h; may be empty, and drawing does not use it
     Mvec8Real rotation;    // of the camera
     Mvec8Real homography;  // the rotation in pixels of the blend map
 };
@@ -27,6 +30,7 @@ struct QPanorama4ImageQueueSlot {
 struct QPanorama4DrawContext {
     QPanorama4ImageQueue* queue;
     const QPanorama4ImageQueueSlot* slot;
+    const Image* colorMap;      // the slot's, or null
     QPanorama4DrawNode* nodes;  // row by row, kept from frame to frame
     int32_t columns, rows;      // of nodes
     int32_t x0, x1, y0, y1;     // the nodes that the frame may reach
@@ -77,7 +81,7 @@ Status QPanorama4ImageQueue_setOutput(QPanorama4ImageQueue* queue, Image* canvas
     KAV_SYMBOL(QPanorama4ImageQueue_setOutput);
 
 // Copies the frame, and starts to draw the oldest one when three wait already. Without a frame the oldest is
-// drawn to the end. The colour map may be null; a deformation map is not used.
+// drawn to the end. The colour map and the deformation map may be null.
 Status QPanorama4ImageQueue_add(QPanorama4ImageQueue* queue, const Image* frame, const Image* blendMap,
                                 const Image* colorMap, const Image* deformMap, const Mvec8Real* rotation,
                                 const Mvec8Real* homography) KAV_SYMBOL(QPanorama4ImageQueue_add);

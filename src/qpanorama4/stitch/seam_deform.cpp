@@ -193,6 +193,20 @@ Status findShifts(Heap2* heap, int32_t* dx, int32_t* dy, const uint8_t* costs, i
     return kOk;
 }
 
+// The shifts of `band` against `next`, column by column. `next` takes on the band's brightness.
+Status searchShifts(Heap2* heap, int32_t* dx, int32_t* dy, Image* next, const Image* band) {
+    StepTimer timer(kQueueFile, "dpdeform_shrink2");
+    HeapBlock<uint8_t> costs(heap, int64_t{band->width} * kStates);
+    if (!costs) return kOutOfMemory;
+    Status status = matchBrightness(heap, next, band);
+    timer.print();
+    if (status == kOk) status = measureShifts(heap, costs.get(), next, band);
+    timer.print();
+    if (status == kOk) status = findShifts(heap, dx, dy, costs.get(), band->width);
+    timer.print();
+    return status;
+}
+
 // Means over 65 columns, turned from quarter pixels into pixels. The window ends at the first column; behind
 // the last one the shifts count as 0. `sums` has room for one value more than there are shifts.
 void smoothShifts(int32_t* shifts, int32_t* sums, int32_t count) {
@@ -234,7 +248,7 @@ Status bendBand(QPanorama4ImageQueue* queue, Image* band, const int32_t* dx, con
 Status deformSeam(QPanorama4ImageQueue* queue, QPanorama4ImageQueueSlot* slot,
                   const QPanorama4ImageQueueSlot* next) {
     constexpr double kBlur = 1.0;
-    StepTimer timer("qpanorama4/kav_zlv3_qpanorama4_imagequeue", "dpdeform");
+    StepTimer timer(kQueueFile, "dpdeform");
     const int32_t width = slot->frame.width, height = slot->frame.height;
     if (width < kBandRows || height < kBandRows) return kOk;
     Heap2* heap = queue->heap;
@@ -243,10 +257,9 @@ Status deformSeam(QPanorama4ImageQueue* queue, QPanorama4ImageQueueSlot* slot,
     Image band = {};
     Image_initSubImage(&band, &slot->frame, 0, top, width, kBandRows);
     ScopedImage small(heap), nextBand(heap);
-    HeapBlock<uint8_t> costs(heap, int64_t{columns} * kStates);
     HeapBlock<int32_t> shifts(heap, 3 * (int64_t{columns} + 1));
     Status status = small.init(kUint8, columns, kQuarterRows) | nextBand.init(kUint8, columns, kQuarterRows);
-    if (status != kOk || !costs || !shifts) return kOutOfMemory;
+    if (status != kOk || !shifts) return kOutOfMemory;
     int32_t *dx = shifts.get(), *dy = dx + columns + 1, *sums = dy + columns + 1;
     dx[columns] = dy[columns] = 0;  // the band's right end stays
 
@@ -258,9 +271,7 @@ Status deformSeam(QPanorama4ImageQueue* queue, QPanorama4ImageQueueSlot* slot,
     if (status == kOk)
         status = QPanorama4ImageFunc_blur_uint8_pel(queue->pel, heap, nextBand, nextBand, kBlur);
     timer.print();
-    if (status == kOk) status = matchBrightness(heap, nextBand, small);
-    if (status == kOk) status = measureShifts(heap, costs.get(), nextBand, small);
-    if (status == kOk) status = findShifts(heap, dx, dy, costs.get(), columns);
+    if (status == kOk) status = searchShifts(heap, dx, dy, nextBand, small);
     timer.print();
     if (status != kOk) return status;
     smoothShifts(dx, sums, columns);

@@ -114,13 +114,17 @@ class PathRule {
 };
 
 // Finds the column of the seam in each row; it begins and ends in the middle.
-Status searchSeam(QPanorama4Image* image, int32_t* seam, SeamColumns columns) {
-    StepTimer timer("qpanorama4/kav_zlv3_qpanorama4_image", "get_seam_horizontal");
+Status searchSeam(QPanorama4Image* image, int32_t* seam, StepTimer* timer) {
+    timer->print(2600);
+    const int32_t* band = image->seamBand;
+    const SeamColumns columns = isLevelSeam(image->sense) ? SeamColumns{band[kTop], band[kBottom]}
+                                                          : SeamColumns{band[kLeft], band[kRight]};
     const Image* cost = &image->seamImages[kSearchCost];
     Image* table = &image->seamImages[kPathTable];
     const int32_t width = cost->width, height = cost->height, middle = width / 2;
     const Status status = Image_init(table, width, height, nullptr, kInt32);
     if (status != kOk) return status;
+    timer->print(2606);
     const auto cellsOf = [&](int32_t y) { return reinterpret_cast<int32_t*>(rowOf(table, y)); };
 
     std::fill_n(cellsOf(0), width, kSeamWall);
@@ -135,10 +139,10 @@ Status searchSeam(QPanorama4Image* image, int32_t* seam, SeamColumns columns) {
         lowest = extendPaths(cells, cellsOf(y - 1), rowOf(cost, costRow), rowOf(cost, costRow + 1), columns,
                              lowest, rule);
     }
-    timer.print(2756);
+    timer->print(2756);
 
     traceSeam(seam, height, middle, cellsOf);
-    timer.print(2802);
+    timer->print(2802);
     return kOk;
 }
 
@@ -159,6 +163,23 @@ void writeSides(QPanorama4Image* image, Image* map, const int32_t* seam) {
         }
         return kOk;
     });
+}
+
+// The seam runs down the search cost; the map gets its sides as the frame lies.
+Status cutAcrossSweep(QPanorama4Image* image, Image* map) {
+    StepTimer timer(kStitcherFile, "get_seam_horizontal");
+    const Image* cost = &image->seamImages[kSearchCost];
+    HeapBlock<int32_t> seam(image->heap, cost->height);
+    if (!seam) return kOutOfMemory;
+    if (seamSearchRatio(image) == 0.0) {
+        std::fill_n(seam.get(), cost->height, cost->width / 2);
+    } else {
+        const Status status = searchSeam(image, seam.get(), &timer);
+        if (status != kOk) return status;
+    }
+    writeSides(image, map, seam.get());
+    timer.print(2835);
+    return kOk;
 }
 
 struct SeamNode {
@@ -282,20 +303,12 @@ Status rateSeamPixels(QPanorama4Image* image, const Image* panorama, const Image
 
 Status cutSeam(QPanorama4Image* image, Image* map) {
     if (image->sense < 1 || image->sense > 4) return growSides(image, map);
-    const Image* cost = &image->seamImages[kSearchCost];
-    HeapBlock<int32_t> seam(image->heap, cost->height);
-    if (!seam) return kOutOfMemory;
-    if (seamSearchRatio(image) == 0.0) {
-        std::fill_n(seam.get(), cost->height, cost->width / 2);
-    } else {
-        const int32_t* band = image->seamBand;
-        const SeamColumns columns = isLevelSeam(image->sense) ? SeamColumns{band[kTop], band[kBottom]}
-                                                              : SeamColumns{band[kLeft], band[kRight]};
-        const Status status = searchSeam(image, seam.get(), columns);
-        if (status != kOk) return status;
-    }
-    writeSides(image, map, seam.get());
-    return kOk;
+    if (!isLevelSeam(image->sense)) return cutAcrossSweep(image, map);
+    StepTimer timer(kStitcherFile, "make_blendmap_vertical");
+    timer.print(2971);
+    const Status status = cutAcrossSweep(image, map);
+    timer.print({2973, 2977, 2979, 3006});
+    return status;
 }
 
 }  // namespace KAV_ENGINE

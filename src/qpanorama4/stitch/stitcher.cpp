@@ -95,7 +95,7 @@ Status QPanorama4Image_init(QPanorama4Image* image, int32_t width, int32_t heigh
 
 Status QPanorama4Image_addImage(QPanorama4Image* image, Image* frame, Image* work,
                                 const Mvec8Real* rotation) {
-    StepTimer timer("qpanorama4/kav_zlv3_qpanorama4_image", "kav_zlv3_QPanorama4Image_addImage");
+    StepTimer timer(kStitcherFile, "kav_zlv3_QPanorama4Image_addImage");
     Image* blendMap = &image->blendMap;
     Status status = Image_init(blendMap, work->width, work->height, nullptr, kUint8);
     if (status != kOk) return status;
@@ -107,10 +107,8 @@ Status QPanorama4Image_addImage(QPanorama4Image* image, Image* frame, Image* wor
     image->queue.sense = image->sense;
     const Mvec8Real homography = translation(blendMap->width * 0.5, blendMap->height * 0.5) *
                                  rotationInPixels(*rotation, image->focal / image->shrinkRatio);
-    const bool hasColorMap = image->useLuminanceCorrection != 0 && image->colorView.plane0 != nullptr;
-    const Image* colorMap = hasColorMap ? &image->colorView : nullptr;
-    status |=
-        QPanorama4ImageQueue_add(&image->queue, frame, blendMap, colorMap, nullptr, rotation, &homography);
+    status |= QPanorama4ImageQueue_add(&image->queue, frame, blendMap, colorMapOf(image), deformMapOf(image),
+                                       rotation, &homography);
     timer.print();
     return status;
 }

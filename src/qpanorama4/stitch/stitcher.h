@@ -8,6 +8,8 @@
 
 namespace KAV_ENGINE {
 
+constexpr char kStitcherFile[] = "qpanorama4/kav_zlv3_qpanorama4_image";  // as timing lines name it
+
 enum { kMaxFaces = 26, kSeamImages = 8 };
 
 // The images that a seam is searched in. They show the frame's view with a margin of 4 pixels.
@@ -60,6 +62,14 @@ struct QPanorama4Image {
     Pel* pel;
     ParallelExecutor* executor;
 };
+
+// The maps of the current frame; null for one that is switched off or could not be measured.
+inline const Image* colorMapOf(const QPanorama4Image* image) {
+    return image->useLuminanceCorrection && image->colorView.plane0 ? &image->colorView : nullptr;
+}
+inline const Image* deformMapOf(const QPanorama4Image* image) {
+    return image->useDeformMap && image->deformView.plane0 ? &image->deformView : nullptr;
+}
 
 Status construct_QPanorama4Image(QPanorama4Image* image, Heap2* heap) KAV_SYMBOL(construct_QPanorama4Image);
 Status destruct_QPanorama4Image(QPanorama4Image* image) KAV_SYMBOL(destruct_QPanorama4Image);

@@ -8,6 +8,7 @@
 #include "support/test_env.h"
 #include "support/test_executor.h"
 #include "support/test_pel.h"
+#include "support/timing_log.h"
 
 namespace KAV_ENGINE {
 namespace {
@@ -180,6 +181,31 @@ TEST(Align, UncoveredPixelsDoNotMove) {
     // An image smaller than the aligner was told.
     base.init(kUint8, 150, 100);
     EXPECT_EQ(kInvalidArgument, QPanorama4Align_getFlow(align, flow, base, target, &kIdentity));
+}
+
+TEST(Align, PrintsALineForEachStepOfEachLevel) {
+    constexpr int32_t kSide = 64;  // three levels, of which the coarsest is fitted twice
+    TestEnv env;
+    ScopedImage image(env);
+    ASSERT_EQ(kOk, image.init(kUint8, kSide, kSide));
+    draw(image, [](double x, double y) { return Point{x, y}; });
+    Align align(env, kSide, kSide, 2);
+    const TimingLog log([&] {
+        for (int32_t i = 0; i < 2; ++i) EXPECT_EQ(kOk, QPanorama4Align_setImage(align, image, i));
+        EXPECT_EQ(kOk, QPanorama4Align_solve(align));
+    });
+    EXPECT_EQ(log.tagsOf("kav_zlv3_QPanorama4AlignImage_createPyramid"), "0000 0001 0002 0000 0001 0002");
+    EXPECT_EQ(log.tagsOf("calc_basefeat"), "- - -");
+    EXPECT_EQ(log.tagsOf("kav_zlv3_QPanorama4Align_solve"),
+              "- - - "
+              "0002 0002 0002 0002 0002 0002 0002 0002 2 "
+              "0001 0001 0001 0001 0001 1 "
+              "0000 0000 0000 0000 0000 0 -");
+    EXPECT_EQ(log.tagsOf("kav_zlv3_QPanorama4Align_calcMvec"),
+              "- 0002 0002 0002 0002 0002 0002 - "  // nothing to warp yet
+              "- 0002 0002 0002 0002 0002 0002 0002 - "
+              "- 0001 0001 0001 0001 0001 0001 0001 - "
+              "- 0000 0000 0000 0000 0000 0000 0000 -");
 }
 
 TEST(Align, FitsOneMotionForEachImage) {

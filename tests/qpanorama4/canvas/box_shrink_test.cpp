@@ -3,6 +3,7 @@
 #include "support/test_env.h"
 #include "support/test_executor.h"
 #include "support/test_image.h"
+#include "support/timing_log.h"
 
 namespace KAV_ENGINE {
 namespace {
@@ -98,6 +99,18 @@ TEST(BoxShrink, ReportsWhatItCannotDo) {
     EXPECT_EQ(QPanorama4ImageFunc_shrink2_PEL(nullptr, half, src), kUnsupported);
     EXPECT_EQ(QPanorama4ImageFunc_shrink2(nullptr, half, src), kOk);
     EXPECT_TRUE(half == before);
+}
+
+TEST(BoxShrink, TimesEighthsAndStepsOfAQuarter) {
+    TestEnv env;
+    const TestImage src(kUint8, 96, 96);
+    for (const auto& [side, lines] : {std::pair{12, 4}, {20, 5}, {24, 0}, {40, 0}, {48, 0}}) {
+        ScopedImage dst(env);
+        ASSERT_EQ(dst.init(kUint8, side, side), kOk);
+        const TimingLog log(
+            [&] { EXPECT_EQ(QPanorama4ImageFunc_shrinkImage(nullptr, nullptr, dst, src), kOk); });
+        EXPECT_EQ(log.countOf("kav_zlv3_QPanorama4ImageFunc_shrinkImage"), lines) << side;
+    }
 }
 
 }  // namespace

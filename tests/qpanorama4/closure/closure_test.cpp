@@ -8,6 +8,7 @@
 #include "support/test_env.h"
 #include "support/test_image.h"
 #include "support/test_pel.h"
+#include "support/timing_log.h"
 
 namespace KAV_ENGINE {
 namespace {
@@ -97,6 +98,25 @@ TEST(Closure, TheEndsMeetWithoutASeam) {
             EXPECT_EQ(canvas.at(startsAtRight ? right : left - 1, kHeight / 2), 0);
         }
     }
+}
+
+TEST(Closure, PrintsALineForEachStep) {
+    TestEnv env(32 << 20);
+    const auto logOf = [&](Call call, bool startsAtRight) {
+        TestImage canvas = panorama(kSmallDrift, startsAtRight);
+        if (startsAtRight) std::swap(call.a, call.b);
+        return TimingLog([&] { EXPECT_EQ(call.run(env.heap(), canvas), kOk); });
+    };
+    const std::string first = "kav_zlv3_QPanorama4Util_makePanorama360", second = first + "_V2";
+    const TimingLog log = logOf({}, false);
+    const std::pair<std::string, int32_t> counts[] = {
+        {second, 11}, {"get_mvec", 4}, {"roughalign", 5}, {"deformalign2", 8}, {"get_seam_horizontal", 3}};
+    for (const auto& [operation, count] : counts) EXPECT_EQ(log.countOf(operation), count) << operation;
+    EXPECT_EQ(logOf({}, true).countOf(second), 9);
+
+    const TimingLog older = logOf({.searchPercent = 0, .close = QPanorama4Util_makePanorama360}, false);
+    EXPECT_EQ(older.countOf(first) + older.countOf(second), 0);
+    EXPECT_EQ(older.countOf("get_mvec"), 2);
 }
 
 // Where the canvas ends before the scene has come back whole, the other strip shows the rest.

@@ -4,6 +4,7 @@
 #include <memory>
 
 #include "qpanorama4/stitch/canvas_geometry.h"
+#include "qpanorama4/stitch/frame_draw.h"
 #include "support/test_env.h"
 #include "support/test_image.h"
 #include "support/test_pel.h"
@@ -168,6 +169,28 @@ TEST(FrameQueue, MixesByTheBlendMap) {
     sweep.add(150, 0.0, 128);
     sweep.flushAll();
     EXPECT_NEAR(100, sweep.middle(100), 1);
+}
+
+TEST(FrameQueue, DrawsASlotAtOnceWithoutItsColourMap) {
+    TestImage frame(kYuv420Semiplanar, kWidth, kHeight), blendMap(kUint8, kMapWidth, kMapHeight);
+    TestImage brighter(kYuv420Semiplanar, kMapWidth, kMapHeight);
+    frame.noise();
+    blendMap.set(255);
+    for (const Direction& direction : {kRight, kUp}) {
+        Sweep queued(direction), atOnce(direction, 3);
+        for (Sweep* sweep : {&queued, &atOnce}) ASSERT_EQ(kOk, sweep->add(frame, 30.0, blendMap));
+        ASSERT_EQ(kOk, queued.flush());
+
+        QPanorama4DrawContext context = {};
+        context.queue = &atOnce.queue;
+        context.slot = &atOnce.queue.slots[0];
+        ASSERT_EQ(kOk, Image_copy(&atOnce.queue.slots[0].colorMap, brighter.set(150)));
+        const uint32_t empty = atOnce.canvas->hash();
+        ASSERT_EQ(kOk, drawFull(&context));
+        EXPECT_NE(empty, atOnce.canvas->hash());
+        EXPECT_EQ(queued.canvas->hash(), atOnce.canvas->hash());
+        EXPECT_EQ(-1, atOnce.queue.prevCenterX);
+    }
 }
 
 TEST(FrameQueue, StoresFramesSemiplanarWithoutEmptyPixels) {

@@ -59,6 +59,29 @@ Mvec8Real turnedRight(double degrees) {
     return aboutY(-degrees * kPi / 180.0);
 }
 
+TEST(Stitcher, QueuesAFrameWithItsOwnDeformationMapOrNone) {
+    Stitcher stitcher;
+    QPanorama4Image& image = stitcher.image;
+    ASSERT_EQ(kOk, stitcher.init());
+    image.useDeformMap = 1;
+    const auto queuedMap = [&](int32_t frame) {
+        EXPECT_EQ(kOk, stitcher.add(100, turnedRight(5.0 * frame)));
+        return &image.queue.slots[frame % kQueueSlots].deformMap;
+    };
+    EXPECT_EQ(0, queuedMap(0)->width);  // the first frame meets nothing
+
+    const Image *map = queuedMap(1), *view = &image.deformView;
+    ASSERT_EQ(kUint88, map->format);
+    ASSERT_EQ(view->width, map->width);
+    ASSERT_EQ(view->height, map->height);
+    EXPECT_NE(view->plane0, map->plane0);
+    for (int32_t y = 0; y < map->height; ++y)
+        EXPECT_EQ(0, memcmp(rowOf(view, y), rowOf(map, y), 2 * map->width));
+
+    image.calcseamPixnum = 0;  // nothing is measured any more
+    for (int32_t frame = 2; frame < 6; ++frame) EXPECT_EQ(0, queuedMap(frame)->width) << frame;
+}
+
 TEST(Stitcher, DrawsTheFramesOfASweepAlikeWithAnyWorkers) {
     constexpr int32_t kFrames = 5;
     constexpr double kStep = 34.0;  // no frame reaches its neighbour's middle
