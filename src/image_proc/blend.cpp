@@ -11,8 +11,9 @@ namespace {
 // Weights are 0 to 128. kRounding is 64 to round, 0 to truncate.
 template <int32_t kRounding>
 void blendBytes(uint8_t* dst, const uint8_t* a, const uint8_t* b, const uint8_t* weights, int32_t count) {
-    KAV_INDEPENDENT_STEPS  // dst may be a or b, never shifted against them
-        for (int32_t i = 0; i < count; ++i) {
+    // dst may be a or b, never shifted against them.
+    KAV_INDEPENDENT_STEPS
+    for (int32_t i = 0; i < count; ++i) {
         const auto w = static_cast<uint16_t>(weights[i]);
         dst[i] = static_cast<uint8_t>(static_cast<uint16_t>(a[i] * w + b[i] * (128 - w) + kRounding) >> 7);
     }
