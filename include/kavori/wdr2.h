@@ -65,7 +65,7 @@ const char* kavori_Wdr2_getVersion(void);
    format is "YUV420_SEMIPLANAR" or "YVU420_SEMIPLANAR", with luma and chroma over the full range of 0 to 255.
 
    Bytes of work buffer, enough at every level; 0xFFFFFFFF for any other picture, or one that would need
-   2 GiB or more. The GPU keeps about 6 bytes for each pixel besides. */
+   2 GiB or more. The GPU keeps about 8 bytes for each pixel besides. */
 uint32_t kavori_Wdr2_getBufferSize(int32_t width, int32_t height, const char* format);
 
 /* The gamma level, 0 to 10, is the strength of the effect: at 0 only the contrast levels act. It is 5 for

@@ -28,12 +28,12 @@ int32_t ImageProc_filterRank_getBufferSize(int32_t width, int32_t height, ImageF
 }
 
 uint32_t ImageProc_getBufferSize(int32_t width, int32_t height, ImageFormat format) {
-    const auto rank =
-        static_cast<uint32_t>(std::max(ImageProc_filterRank_getBufferSize(width, height, format), 0));
-    const uint32_t rows = static_cast<uint32_t>(height) * (static_cast<uint32_t>(width) + 10) * 4;
-    const auto halfWidth = static_cast<uint32_t>(width > 2880 ? width >> 1 : 1440);
-    const auto halfHeight = static_cast<uint32_t>(height > 2160 ? height >> 1 : 1080);
-    return std::max(rank, rows) + halfWidth * halfHeight + 0x101E00;
+    const int64_t rank = std::max(ImageProc_filterRank_getBufferSize(width, height, format), 0);
+    const int64_t rows = std::clamp<int64_t>(height * (int64_t{width} + 10), 0, UINT32_MAX) * 4;
+    const int64_t halfWidth = width > 2880 ? width >> 1 : 1440;
+    const int64_t halfHeight = height > 2160 ? height >> 1 : 1080;
+    const int64_t size = std::max(rank, rows) + halfWidth * halfHeight + 0x101E00;
+    return static_cast<uint32_t>(std::min<int64_t>(size, UINT32_MAX));
 }
 
 static Status setBandArgs(ImageProcBandArgs* args, ImageProc* proc, Image* dst, const Image* src) {
