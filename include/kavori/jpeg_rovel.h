@@ -27,10 +27,24 @@
      0x80000001  an argument is wrong
      0x80000002  the call is out of order
      0x80000004  the work buffer is used up
-     0x80000008  the file is damaged, or cannot be opened or written, or the output does not fit
+     0x80000008  the file is refused, or cannot be opened or written, or the output does not fit
      0x80000010  this format or function is not supported
      0x80000020  there is no such EXIF tag
      0xC0000000  the work buffer is missing or too small, or the worker threads did not start
+
+   When several things go wrong in one call their codes are ORed: 0x8000000C is 0x80000004 and 0x80000008.
+
+   The codec writes baseline files. It reads baseline, extended and progressive ones, grey or YCbCr. start
+   refuses with 0x80000008, after which process gives 0x80000002:
+
+     - arithmetic coding, lossless coding, 12 bits a sample
+     - CMYK, and RGB whose components are named R, G and B (named 1, 2 and 3 they are taken for YCbCr)
+     - a sampling factor of 3, or more than four blocks of one component in an MCU
+     - more than 16 scans, more than 16 Huffman tables, or none, as in frames of motion JPEG
+     - a header that is damaged or cut off, also between the scans of a progressive file, or has no height
+
+   Damage in the picture data is no failure: process returns 0, and from there on the picture is wrong, grey,
+   or without the detail of the later scans. Neither is a damaged EXIF block; its tags may be missing.
 
    The calls on one codec come from one thread at a time. process spreads its work over all processors. */
 #ifndef KAVORI_JPEG_ROVEL_H
@@ -199,7 +213,8 @@ enum {
 };
 
 /* One pair for each type of value. set appends a tag with `count` values in the machine's byte order, before
-   start; rationals are pairs of 32-bit numbers. get hands out the values where they lie, valid until stop. */
+   start; rationals are pairs of 32-bit numbers. get hands out the values where they lie, valid until stop;
+   a text has a 0 behind it, also when the file has none. */
 #define KAVORI_JPEG_EXIF_TAG(Type)                                                               \
     int32_t kavori_JpegRovel_setExifTag##Type(kavori_JpegRovel* codec, int32_t ifd, int32_t tag, \
                                               const void* data, int32_t count);                  \
