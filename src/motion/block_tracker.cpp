@@ -8,12 +8,12 @@
 #include "image/image.h"
 #include "motion/packed_words.h"
 #include "motion/square_spiral.h"
+#include "motion/window.h"
 
 namespace KAV_ENGINE {
 namespace {
 
-constexpr int32_t kSide = 7;
-constexpr int32_t kHalf = kSide / 2;
+constexpr int32_t kSide = 2 * kBlockReach + 1;
 
 // Packed sizes, and the places of the words in the packed forms.
 constexpr int32_t kMatcherBytes = 68, kGradientBytes = 136, kHybridBytes = 4 + kGradientBytes;
@@ -32,12 +32,8 @@ struct Match {
 
 constexpr int32_t kNoMatch = 49 * 256 << 16;
 
-bool blockInside(const Image* image, int32_t x, int32_t y) {
-    return x >= kHalf && y >= kHalf && x < image->width - kHalf && y < image->height - kHalf;
-}
-
 const uint8_t* blockAt(const Image* image, int32_t x, int32_t y) {
-    return rowOf(image, y - kHalf) + x - kHalf;
+    return rowOf(image, y - kBlockReach) + x - kBlockReach;
 }
 
 // About sum / 49 in 16.16.
@@ -71,8 +67,7 @@ template <bool measuresReliability>
 void matchBlock(const SoftGyroBlockBM7x7& record, const Image* image, int32_t* x, int32_t* y, int32_t radius,
                 int32_t* reliability) {
     const int32_t x0 = *x >> 15, y0 = *y >> 15;
-    if (!blockInside(image, x0 - radius, y0 - radius) || !blockInside(image, x0 + radius, y0 + radius))
-        return;
+    if (!holdsWindow(image, x0, y0, kBlockReach + std::abs(int64_t{radius}))) return;
 
     Match best = {x0, y0, kNoMatch};
     Match second = best;
@@ -134,22 +129,21 @@ int32_t stepTowards(int32_t sum, int32_t target, int32_t hessian) {
     return std::clamp(excess / hessian, -32, 32);
 }
 
-// Follows the block from `position`, its upper left corner in 1/32 pixel, within `radius` pixels.
+// Follows the block from `position`, its centre in 1/32 pixel, within `radius` pixels.
 bool followBlock(const SoftGyroBlockICIA7x7& record, const Image* image, Point* position, int32_t radius) {
     const Point start = {position->x >> 5, position->y >> 5};
-    const Point low = {std::max(start.x - radius, 0), std::max(start.y - radius, 0)};
-    const Point high = {std::min(start.x + radius, image->width - kSide - 1),
-                        std::min(start.y + radius, image->height - kSide - 1)};
-
     constexpr Point kNowhere = {INT32_MIN, INT32_MIN};
     Point previous = kNowhere, beforePrevious = kNowhere;
     Point summed = kNowhere;
     CornerSums sums;
     for (int32_t iteration = 0; iteration < 20; ++iteration) {
         const Point block = {position->x >> 5, position->y >> 5};
-        if (block.x < low.x || block.x > high.x || block.y < low.y || block.y > high.y) return false;
         if (block != summed) {
-            sums = sumCorners(record, rowOf(image, block.y) + block.x, image->pitch0);
+            const bool isNear = std::max(std::abs(block.x - start.x), std::abs(block.y - start.y)) <= radius;
+            // The corners take one more column and row.
+            if (!isNear || !holdsWindow(image->width - 1, image->height - 1, block.x, block.y, kBlockReach))
+                return false;
+            sums = sumCorners(record, blockAt(image, block.x, block.y), image->pitch0);
             summed = block;
         }
         const Point fraction = {position->x & 31, position->y & 31};
@@ -196,7 +190,7 @@ Status SoftGyroBlock_getFuncTbl(SoftGyroBlockFuncTbl* tbl, int32_t type) {
 
 Status SoftGyroBlockBM7x7_init(void* record, const Image* image, int32_t x, int32_t y, int32_t) {
     auto* matcher = static_cast<SoftGyroBlockBM7x7*>(record);
-    if (!blockInside(image, x, y)) return kFailure;
+    if (!holdsWindow(image, x, y, kBlockReach)) return kFailure;
     const uint8_t* block = blockAt(image, x, y);
     matcher->mean = blockMean(block, image->pitch0);
     for (int32_t r = 0; r < kSide; ++r) {
@@ -275,10 +269,10 @@ Status SoftGyroBlockICIA7x7_init(void* record, const Image* image, int32_t x, in
 
 Status SoftGyroBlockICIA7x7_alignment(void* record, const Image* image, int32_t* x, int32_t* y,
                                       const int32_t* params, int32_t*) {
-    Point position = {(*x >> 10) - kHalf * 32, (*y >> 10) - kHalf * 32};
+    Point position = {*x >> 10, *y >> 10};
     if (followBlock(*static_cast<SoftGyroBlockICIA7x7*>(record), image, &position, params[0])) {
-        *x = (position.x + kHalf * 32) * 1024;
-        *y = (position.y + kHalf * 32) * 1024;
+        *x = position.x * 1024;
+        *y = position.y * 1024;
     } else {
         *x = *y = kPointLost;
     }

@@ -6,6 +6,7 @@
 #include "math/raw_double.h"
 #include "motion/gyro_models.h"
 #include "motion/soft_gyro.h"
+#include "motion/window.h"
 
 namespace KAV_ENGINE {
 namespace {
@@ -79,7 +80,7 @@ bool removeLens(const Fit& fit, Pair* pair) {
                           radiusScale);
         *x = toInt32(px * kPixel);
         *y = toInt32(py * kPixel);
-        return insideTrackingBorder(*x, fit.w) && insideTrackingBorder(*y, fit.h);
+        return holdsWindow(fit.w, fit.h, *x >> 15, *y >> 15, kBlockReach);
     };
     return straighten(&pair->baseX, &pair->baseY) && straighten(&pair->x, &pair->y);
 }

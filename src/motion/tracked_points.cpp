@@ -11,12 +11,13 @@
 #include "math/raw_double.h"
 #include "motion/feature_points.h"
 #include "motion/motion_matrix.h"
+#include "motion/window.h"
 
 namespace KAV_ENGINE {
 namespace {
 
-constexpr int32_t kPixel = 32768;   // in Q15
-constexpr int32_t kBaseBorder = 4;  // a block and its gradients lie inside the image
+constexpr int32_t kPixel = 32768;                    // in Q15
+constexpr int32_t kGradientReach = kBlockReach + 1;  // of a block with its gradients
 
 // Room for `count` points, or an empty list.
 Status allocatePoints(SoftGyroFPList* list, int32_t count) {
@@ -62,7 +63,7 @@ Status trackPoints(SoftGyroFPList* list, Band points, const Image* image, const 
     for (int32_t i = points.begin; i < points.end; ++i) {
         int32_t x, y;
         status |= predict(list, i, image, model, &x, &y);
-        if (insideTrackingBorder(x, image->width) && insideTrackingBorder(y, image->height)) {
+        if (holdsWindow(image, x >> 15, y >> 15, kBlockReach)) {
             status |= align(i, &x, &y);
         } else {
             x = y = kPointOutside;
@@ -79,17 +80,13 @@ int32_t largestRadius(int32_t trackerType, const int32_t params[2]) {
     return hybrid ? std::max(params[0], params[1]) : params[0];
 }
 
-// Copies the square at (left, top) through the table, if the image holds all of it.
-bool copyPatch(Image* patch, const Image* image, int32_t left, int32_t top, const int32_t table[256]) {
-    if (left < 0 || top < 0 || left + patch->width > image->width || top + patch->height > image->height) {
-        return false;
-    }
+// Copies the square at (left, top) through the table.
+void copyPatch(Image* patch, const Image* image, int32_t left, int32_t top, const int32_t table[256]) {
     for (int32_t v = 0; v < patch->height; ++v) {
         const uint8_t* from = rowOf(image, top + v) + left;
         uint8_t* to = rowOf(patch, v);
         for (int32_t u = 0; u < patch->width; ++u) to[u] = static_cast<uint8_t>(table[from[u]]);
     }
-    return true;
 }
 
 }  // namespace
@@ -129,10 +126,8 @@ Status SoftGyroFPList_set(SoftGyroFPList* list, const FeatPntList* points, const
 
     for (int32_t i = 0; i < points->count; ++i) {
         const FeatPnt& point = points->points[i];
-        const bool inside = point.x >= kBaseBorder && point.x < image->width - kBaseBorder &&
-                            point.y >= kBaseBorder && point.y < image->height - kBaseBorder;
         const int32_t next = list->count;
-        if (!inside ||
+        if (!holdsWindow(image, point.x, point.y, kGradientReach) ||
             list->tracker.init(&list->records[next], image, point.x, point.y, point.strength) != kOk) {
             continue;
         }
@@ -160,16 +155,17 @@ Status SoftGyroFPList_updatePos(SoftGyroFPList* list, const Image* image, const 
 Status SoftGyroFPList_updatePos2(SoftGyroFPList* list, const Image* image, const Mvec8Real* model,
                                  const int32_t params[2], int32_t, int32_t, const int32_t table[256]) {
     if (!list || !image || !model) return kInvalidArgument;
-    const int32_t reach = largestRadius(list->trackerType, params) + 3;
+    const int32_t reach = largestRadius(list->trackerType, params) + kBlockReach;
     ScopedImage patch(list->heap);
     if (const Status status = patch.init(kUint8, 2 * reach + 1, 2 * reach + 1); status != kOk) return status;
 
     const auto align = [&](int32_t i, int32_t* x, int32_t* y) {
-        const int32_t left = (*x >> 15) - reach, top = (*y >> 15) - reach;
-        if (!copyPatch(patch, image, left, top, table)) {
+        if (!holdsWindow(image, *x >> 15, *y >> 15, reach)) {
             *x = *y = kPointOutside;
             return kOk;
         }
+        const int32_t left = (*x >> 15) - reach, top = (*y >> 15) - reach;
+        copyPatch(patch, image, left, top, table);
         *x -= left * kPixel;
         *y -= top * kPixel;
         const Status status =

@@ -45,11 +45,6 @@ struct SoftGyroFPList {
     SoftGyroLensMap lensBackward;
 };
 
-// Whether a position (Q15) leaves room for a block in an image of `size` columns or rows.
-constexpr bool insideTrackingBorder(int32_t position, int32_t size) {
-    return position >= 3 * 32768 && position < (int64_t{size} - 3) * 32768;
-}
-
 Status construct_SoftGyroFPList(SoftGyroFPList* list, Heap2* heap) KAV_SYMBOL(construct_SoftGyroFPList);
 Status destruct_SoftGyroFPList(SoftGyroFPList* list) KAV_SYMBOL(destruct_SoftGyroFPList);
 Status SoftGyroFPList_clear(SoftGyroFPList* list) KAV_SYMBOL(SoftGyroFPList_clear);
