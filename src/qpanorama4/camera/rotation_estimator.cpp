@@ -1,6 +1,7 @@
 #include "qpanorama4/camera/rotation_estimator.h"
 
 #include <algorithm>
+#include <functional>
 #include <utility>
 
 #include "math/raw_double.h"
@@ -71,6 +72,17 @@ Mvec8Real rotationOfPixels(const QPanorama4Engine* engine, const Mvec8Real& moti
     rotationOfHomography(rotation.m, motion.m, cameraOf(engine->width, engine->height, engine->aovDeg));
     normalizeDeterminant(&rotation);
     return rotation;
+}
+
+// The gyro also calls a result unreliable when its points are weak, and Lucas-Kanade leaves them the strength
+// of their corners: at dusk or under clouds that would be every frame. Points that nearly all agree on one
+// motion have found it, however faint they are. Of points on mere noise, fewer than two in three do.
+bool pointsAgree(const SoftGyro& gyro) {
+    constexpr int32_t kLeastShare = 32768 * 4 / 5;
+    if (gyro.levels < 2) return false;  // the coarsest level is not tracked
+    const SoftGyroFPList& finest = gyro.lists[0];
+    const bool isFitted = std::any_of(finest.inlier, finest.inlier + finest.count, std::identity());
+    return isFitted && gyro.stats[0].inliers >= kLeastShare;
 }
 
 enum class Source { kPixels, kSensor, kDecay };
@@ -169,6 +181,7 @@ Status QPanorama4Engine_outputRotMvecReal(QPanorama4Engine* engine, Mvec8Real* o
         Mvec8Real_setIdentity(&motion);
         status = SoftGyro_outputMvecReal(&engine->gyro, &motion) |
                  SoftGyro_getFailureCode(&engine->gyro, &engine->failureCode);
+        if (engine->failureCode == kGyroUnreliable && pointsAgree(engine->gyro)) engine->failureCode = 0;
         fromPixels = rotationOfPixels(engine, motion);
         source = chooseSource(engine, fromPixels);
     }

@@ -10,7 +10,8 @@ namespace {
 struct Pan {
     double step;  // degrees from frame to frame
     double sweep = 24.0;
-    double exposure = 1.0;  // of the second half of the sweep
+    double exposure = 1.0;
+    double exposureStep = 1.0;  // a factor, for the second half of the sweep
     int32_t motionDetectionMode = 0;
     double lens = 0.0;  // k1 as the instance is told; the camera has no distortion
     const char* format = "YUV420_SEMIPLANAR";
@@ -29,7 +30,7 @@ double driftOf(const Pan& pan) {
     const double columnsOfDegree = columnsOfTurn(panorama.context()) / 360.0;
     double startX = 0.0, startY = 0.0, drift = 0.0;
     for (double yaw = 0.0; yaw <= pan.sweep; yaw += pan.step) {
-        panorama.camera.exposure = yaw < pan.sweep / 2 ? 1.0 : pan.exposure;
+        panorama.camera.exposure = pan.exposure * (yaw < pan.sweep / 2 ? 1.0 : pan.exposureStep);
         int32_t stop;
         double x, y;
         EXPECT_EQ(kOk, panorama.attach({.yaw = yaw}, &stop));
@@ -43,7 +44,8 @@ double driftOf(const Pan& pan) {
 TEST(Zelvan3Drift, KeepsTheAngleAndTheHorizon) {
     EXPECT_LT(driftOf({.step = 0.5}), 3.0);  // 15 degrees a second
     EXPECT_LT(driftOf({.step = 4.0}), 0.5);
-    EXPECT_LT(driftOf({.step = 1.0, .exposure = 0.8}), 2.5);
+    EXPECT_LT(driftOf({.step = 1.0, .exposureStep = 0.8}), 2.5);
+    EXPECT_LT(driftOf({.step = 4.0, .exposure = 0.1}), 1.0);  // at dusk
 }
 
 TEST(Zelvan3Drift, IsTheSameWithALensThatMovesNothing) {
