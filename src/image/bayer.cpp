@@ -152,7 +152,7 @@ void demosaic(Image* destination, const Image* source, Sample sample, Store stor
 template <class Store>
 Status mosaic(Image* destination, const Image* source, PixelReader<3> order, Store store) {
     const Status status =
-        Image_init(destination, source->width & ~1, source->height & ~1, nullptr, destination->format);
+        initResult(destination, source, source->width & ~1, source->height & ~1, destination->format);
     if (failed(status)) return status;
     int32_t bytes[4] = {order.g, order.g, order.g, order.g};
     bytes[channel(destination->format, 'R')] = order.r;
@@ -233,7 +233,7 @@ Status ImageBayer16_toRgb888WithParam(Image* destination, const Image* source,
     ImageBayer16ConvParam settings;
     ImageBayer16ConvParam_init(&settings);
     if (param) settings = *param;
-    const Status status = Image_init(destination, source->width, source->height, nullptr, kRgb888);
+    const Status status = initResult(destination, source, source->width, source->height, kRgb888);
     if (failed(status)) return status;
 
     // Black level and gain by raw value, for red, green and blue, on a scale of 10 bits.
@@ -270,10 +270,11 @@ Status ImageBayer16_toRgb888(Image* destination, const Image* source) {
 
 Status ImageBayer8_toRgb888(Image* destination, const Image* source) {
     if (!Image_isBayer8(source->format)) return kInvalidArgument;
-    const bool fits = destination->width == source->width && destination->height == source->height &&
+    const bool fits = destination->plane0 && destination->width == source->width &&
+                      destination->height == source->height &&
                       (destination->format == kRgb888 || destination->format == kBgr888);
     if (!fits) {
-        const Status status = Image_init(destination, source->width, source->height, nullptr, kRgb888);
+        const Status status = initResult(destination, source, source->width, source->height, kRgb888);
         if (failed(status)) return status;
     }
     demosaic<false>(destination, source, ByteSample(), Rgb888Writer());

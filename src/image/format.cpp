@@ -203,6 +203,11 @@ int32_t Image_isBayerUnpacked(ImageFormat format) {
     return Image_isBayer10Unpacked(format) || Image_isBayer12Unpacked(format) || Image_isBayer16(format);
 }
 
+bool hasLumaPlane(ImageFormat format) {
+    return Image_isYuvPlanar(format) || Image_isYuvSemiplanar(format) || Image_isYvuSemiplanar(format) ||
+           format == kUint8;
+}
+
 int32_t channel(ImageFormat format, char letter, int32_t nth) {
     const char* name = Image_getImageFormatStr(format);
     const char* underscore = std::strrchr(name, '_');

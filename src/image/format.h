@@ -111,6 +111,9 @@ int32_t Image_isBayer12Unpacked(ImageFormat format) KAV_SYMBOL(Image_isBayer12Un
 int32_t Image_isBayer16(ImageFormat format) KAV_SYMBOL(Image_isBayer16);
 int32_t Image_isBayerUnpacked(ImageFormat format) KAV_SYMBOL(Image_isBayerUnpacked);
 
+// Whether the first plane holds luma alone, a byte for each pixel.
+bool hasLumaPlane(ImageFormat format);
+
 // The position of the nth `letter` in the channel order of a packed format's name ("YUYV" of YUV422_YUYV,
 // "BGRA" of BGRA8888): the channel's byte in a pixel or group, or the colour's place in a Bayer quad. -1 when
 // it has none.

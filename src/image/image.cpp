@@ -74,8 +74,8 @@ bool hasPlanes(const Image* image, int32_t leastPitch) {
     return true;
 }
 
-// Whether making `view` describe foreign planes would give back the pixels of `source`: its own, or those
-// that it describes.
+// Whether initialising `view` anew would give back the pixels of `source`: its own, or those that it
+// describes.
 bool ownsPixelsOf(const Image* view, const Image* source) {
     if (!ownsPlanes(view)) return false;
     const uint64_t size = imageSizes(view->width, view->height, view->format).total;
@@ -93,6 +93,14 @@ uint8_t* pixelIn(const Image* image, int32_t plane, int32_t x, int32_t y) {
     const PlaneLayout& layout = formatLayout(image->format).planes[plane];
     uint8_t* unit = rowOf(image, y >> layout.yShift, plane) + ptrdiff_t{x >> layout.xShift} * layout.bytes;
     return Image_isBayer10M8L2Packed(image->format) ? unit + x % 4 : unit;  // its samples' high bytes lead
+}
+
+// A packed row is read in whole groups, counted from the view's first pixel.
+bool groupsEndInRow(const Image* source, int32_t x, int32_t width) {
+    if (!Image_isBayer10M8L2Packed(source->format)) return true;
+    const PlaneLayout& layout = formatLayout(source->format).planes[0];
+    const auto bytesOf = [&](int32_t pixels) { return unitsOver(pixels, layout.xShift) * layout.bytes; };
+    return pixelIn(source, 0, x, 0) - source->plane0 + bytesOf(width) <= bytesOf(source->width);
 }
 
 Status viewPlane(Image* view, const Image* source, int32_t x, int32_t y, int32_t width, int32_t height,
@@ -152,11 +160,16 @@ Status Image_init(Image* image, int32_t width, int32_t height, void* data, Image
     return Image_initWithPitch(image, width, height, planes, format);
 }
 
+Status initResult(Image* result, const Image* source, int32_t width, int32_t height, ImageFormat format) {
+    if (result == source || ownsPixelsOf(result, source)) return kInvalidArgument;
+    return Image_init(result, width, height, nullptr, format);
+}
+
 Status Image_initSubImage(Image* view, const Image* source, int32_t x, int32_t y, int32_t width,
                           int32_t height) {
     if (!canView(view, source, x, y, width, height)) return kInvalidArgument;
     const bool known = isKnownFormat(source->format);
-    if (known && !hasPlanes(source, 1)) return kInvalidArgument;
+    if (known && !(hasPlanes(source, 1) && groupsEndInRow(source, x, width))) return kInvalidArgument;
     const bool isEmpty = kEmptyViewIsNull && (width == 0 || height == 0);
     if (!isEmpty && (!known || source->format == kNoFormat || source->format >= kYuv9Uv)) return kUnsupported;
     const int32_t count = known ? planeCount(formatLayout(source->format)) : 1;
@@ -170,10 +183,7 @@ Status Image_initSubImage(Image* view, const Image* source, int32_t x, int32_t y
 
 Status Image_initSubImageY(Image* view, const Image* source, int32_t x, int32_t y, int32_t width,
                            int32_t height) {
-    const bool hasLuma =
-        source && (Image_isYuvPlanar(source->format) || Image_isYuvSemiplanar(source->format) ||
-                   Image_isYvuSemiplanar(source->format) || source->format == kUint8);
-    return viewPlane(view, source, x, y, width, height, 0, hasLuma, kUint8);
+    return viewPlane(view, source, x, y, width, height, 0, source && hasLumaPlane(source->format), kUint8);
 }
 
 Status Image_initSubImageU(Image* view, const Image* source, int32_t x, int32_t y, int32_t width,
@@ -203,7 +213,7 @@ Status Image_copy(Image* destination, const Image* source) {
         return kInvalidArgument;
     }
     if (!destination->external) {
-        const Status status = Image_init(destination, source->width, source->height, nullptr, source->format);
+        const Status status = initResult(destination, source, source->width, source->height, source->format);
         if (failed(status)) return status;
     } else if (destination->width != source->width || destination->height != source->height ||
                destination->format != source->format ||

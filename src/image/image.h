@@ -54,6 +54,10 @@ inline void* pitchSlot(int32_t pitch) {
     return reinterpret_cast<void*>(static_cast<intptr_t>(pitch));
 }
 
+// Gives `result` a block of its own for what is about to be made from `source`. Refuses if the source's
+// pixels would be gone by that.
+Status initResult(Image* result, const Image* source, int32_t width, int32_t height, ImageFormat format);
+
 // Make `view` show a rectangle of `source` without owning it: the pixels in the source's format, or one plane
 // as kUint8 (Y, U, V) or kUint88 (UV). The rectangle is always given in pixels of the source; chroma views
 // have the size of whole chroma samples, rounded down.
@@ -68,7 +72,8 @@ Status Image_initSubImageV(Image* view, const Image* source, int32_t x, int32_t 
 Status Image_initSubImageUV(Image* view, const Image* source, int32_t x, int32_t y, int32_t width,
                             int32_t height) KAV_SYMBOL(Image_initSubImageUV);
 
-// A destination that describes foreign memory must have the source's size and format already.
+// A destination that describes foreign memory must have the source's size and format already; one that owns
+// its pixels cannot take a view of them.
 Status Image_copy(Image* destination, const Image* source) KAV_SYMBOL(Image_copy);
 
 // Copies a rectangle of `source` to (x, y). Both positions must lie on the format's block grid.

@@ -1,6 +1,7 @@
 // Reduce a rectangle of an image by a whole factor to its luma: the luma channel, green, or the nearest that
-// the format has. The destination is initialised as a kUint8 image of its own heap. A factor below 1 or a
-// rectangle that leaves the source gives kInvalidArgument; one smaller than the factor gives kOutOfMemory.
+// the format has. The destination is initialised as a kUint8 image of its own heap. A factor below 1, a
+// destination that owns the source's pixels and a rectangle that leaves the source give kInvalidArgument; a
+// rectangle smaller than the factor gives kOutOfMemory.
 #pragma once
 
 #include "image/image.h"

@@ -12,8 +12,8 @@ inline Status initShrunk(Image* destination, const Image* source, const int32_t 
         rect[kBottom] < rect[kTop] || rect[kBottom] > source->height) {
         return kInvalidArgument;
     }
-    const Status status = Image_init(destination, (rect[kRight] - rect[kLeft]) / factor,
-                                     (rect[kBottom] - rect[kTop]) / factor, nullptr, kUint8);
+    const Status status = initResult(destination, source, (rect[kRight] - rect[kLeft]) / factor,
+                                     (rect[kBottom] - rect[kTop]) / factor, kUint8);
     return failed(status) ? status : destination->plane0 ? kOk : kOutOfMemory;
 }
 

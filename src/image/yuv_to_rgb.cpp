@@ -148,6 +148,7 @@ Status ImageYuv444Interleaved_toRgb888_withRect(Image* destination, const Image*
     const int64_t width = destination->width ? destination->width : int64_t{rect[kRight]} - rect[kLeft];
     const int64_t height = destination->height ? destination->height : int64_t{rect[kBottom]} - rect[kTop];
     if (width < 1 || height < 1) return kFailure;
+    if (source->width < 1 || source->height < 1) return kInvalidArgument;
 
     const int64_t right = std::min({int64_t{rect[kRight]}, width, int64_t{rect[kLeft]} + destination->width});
     const int64_t bottom =

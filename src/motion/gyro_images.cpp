@@ -13,11 +13,6 @@ namespace {
 
 // ---- Shrinking
 
-bool hasLumaPlane(ImageFormat format) {
-    return Image_isYuvPlanar(format) || Image_isYuvSemiplanar(format) || Image_isYvuSemiplanar(format) ||
-           format == kUint8;
-}
-
 bool covers(const Image* image, int64_t left, int64_t top, int64_t right, int64_t bottom) {
     return left >= 0 && top >= 0 && right <= image->width && bottom <= image->height;
 }

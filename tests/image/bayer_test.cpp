@@ -143,6 +143,12 @@ TEST(Bayer, Demosaicing) {
     pixel = rowOf(rgb, 0);  // mirrored at the corner
     EXPECT_EQ(Bytes(pixel, pixel + 3), (Bytes{0, (2 * 1 + 2 * 16 + 2) / 4, 25}));
 
+    // An exhausted heap leaves an image with its size and without pixels.
+    ASSERT_EQ(rgb.init(kRgb888, 10000, 10000), kOutOfMemory);
+    ASSERT_EQ(ImageBayer8_toRgb888(rgb, source), kOk);
+    EXPECT_EQ(rowOf(rgb, 1)[1], 16);
+    EXPECT_EQ(ImageBayer8_toRgb888(source, source), kInvalidArgument);
+
     ASSERT_EQ(source.init(kBayer8Rggb, 1, 1), kOk);
     EXPECT_EQ(ImageBayer8_toRgb888(rgb, source), kOk);
     ASSERT_EQ(source.init(kBayer10M8L2PackedRggb, 4, 4), kOk);

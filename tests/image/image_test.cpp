@@ -86,12 +86,16 @@ TEST(Image, ViewsStartAtTheirPixel) {
     for (const auto& c : cases) {
         ScopedImage image(heap), view(heap);
         ASSERT_EQ(image.init(c.format, 20, 10), kOk);
-        ASSERT_EQ(Image_initSubImage(view, image, 7, 5, 13, 5), kOk);
+        ASSERT_EQ(Image_initSubImage(view, image, 7, 5, 12, 5), kOk);
         for (int32_t p = 0; p < planeCount(formatLayout(c.format)); ++p) {
             EXPECT_EQ(planeOf(view, p), rowOf(image, c.rows[p], p) + c.bytes[p])
                 << Image_getImageFormatStr(c.format) << ", plane " << p;
             EXPECT_EQ(pitchOf(view, p), pitchOf(image, p));
         }
+        // Four groups of five bytes from byte 8 on would end behind the row.
+        EXPECT_EQ(Image_initSubImage(view, image, 7, 5, 13, 5),
+                  c.format == kBayer10M8L2PackedRggb ? kInvalidArgument : kOk);
+        EXPECT_EQ(Image_initSubImage(view, image, 8, 5, 12, 5), kOk);
         EXPECT_EQ(Image_initSubImage(view, image, 7, 5, 14, 5), kInvalidArgument);
         EXPECT_EQ(Image_initSubImage(view, image, -1, 5, 3, 5), kInvalidArgument);
         EXPECT_EQ(Image_initSubImage(view, image, INT32_MAX, 5, 3, 5), kInvalidArgument);
@@ -140,6 +144,7 @@ TEST(Image, ViewOfItself) {
     ASSERT_EQ(Image_initSubImage(view, view, 1, 1, 4, 4), kOk);
     EXPECT_EQ(view->plane0, owner->plane0 + 2 * 8 + 2);
     EXPECT_EQ(Image_initSubImageY(owner, view, 0, 0, 2, 2), kInvalidArgument) << "its pixels would be gone";
+    EXPECT_EQ(Image_copy(owner, view), kInvalidArgument);
     EXPECT_EQ(owner->width, 8);
 }
 

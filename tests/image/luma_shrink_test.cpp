@@ -84,6 +84,10 @@ TEST(LumaShrink, Refuses) {
         EXPECT_EQ(Image_toYUint8Shrink(small, source, rect, 1), kInvalidArgument);
     EXPECT_EQ(Image_toYUint8Shrink(small, source, all, 0), kInvalidArgument);
     EXPECT_EQ(Image_toYUint8Shrink(small, source, all, -2), kInvalidArgument);
+    Image view = {};
+    ASSERT_EQ(Image_initSubImage(&view, source, 0, 0, 8, 8), kOk);
+    for (const Image* same : {static_cast<Image*>(source), &view})
+        EXPECT_EQ(Image_toYUint8Shrink(source, same, all, 2), kInvalidArgument) << "its pixels would be gone";
     for (ImageFormat format : {kBgr888, kInt32, kFloat}) {
         ASSERT_EQ(source.init(format, 8, 8), kOk);
         EXPECT_EQ(Image_toYUint8Shrink(small, source, all, 2), kUnsupported);

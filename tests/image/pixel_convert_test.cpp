@@ -181,6 +181,8 @@ TEST(YuvToRgb, StretchesInterleaved444) {
     ASSERT_EQ(ImageYuv444Interleaved_toRgb888_withRect(target, source, corner), kOk);
     EXPECT_EQ(bytesOf(target, 0, 6), (Bytes{20, 20, 20, 22, 22, 22}));
     EXPECT_EQ(ImageYuv444Interleaved_toRgb888_withRect(target, source, outside), kOk);
+    ASSERT_EQ(source.init(kYuv444Yuv, 0, 4), kOk);
+    EXPECT_EQ(ImageYuv444Interleaved_toRgb888_withRect(target, source, all), kInvalidArgument);
     ASSERT_EQ(target.init(kRgb888, 0, 0), kOk);
     const int32_t empty[] = {2, 1, 2, 2};
     EXPECT_EQ(ImageYuv444Interleaved_toRgb888_withRect(target, source, empty), kFailure);
