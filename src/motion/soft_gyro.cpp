@@ -99,14 +99,14 @@ struct GaussianTaps {
     double taps[2 * reach + 1];
 };
 
-// Makes the coarsest level anew from the one before it: blurred, less its own blur, as 32-bit samples.
+// Makes the coarsest level anew from the one before it: blurred, less its own blur, as 32-bit samples. A
+// failure leaves the level as it was.
 Status bandPass(Image* coarsest, const Image* finer) {
     const int32_t w = coarsest->width, h = coarsest->height;
     if (w < 1 || h < 1) return kOk;
     const int32_t ratio = finer->width / w;
-    ScopedImage blurred(coarsest->heap);
-    Status status = blurred.init(kInt32, w, h);
-    status |= Image_init(coarsest, w, h, nullptr, kInt32);
+    ScopedImage blurred(coarsest->heap), result(coarsest->heap);
+    const Status status = blurred.init(kInt32, w, h) | result.init(kInt32, w, h);
     if (status != kOk) return status;
 
     GaussianTaps<4> wide(8.0);
@@ -136,9 +136,10 @@ Status bandPass(Image* coarsest, const Image* finer) {
                     weights += weight;
                 }
             }
-            sampleAt(coarsest, x, y) = sampleAt(blurred, x, y) - toInt32(sum / weights);
+            sampleAt(result, x, y) = sampleAt(blurred, x, y) - toInt32(sum / weights);
         }
     }
+    std::swap(*coarsest, *static_cast<Image*>(result));
     return kOk;
 }
 
@@ -309,7 +310,8 @@ Status preSearch(SoftGyro* gyro, Mvec8Real* model) {
     }
     Mvec8Real shift;
     Mvec8Real_setIdentity(&shift);
-    addShift(gyro, &shift, &gyro->keptCoarsest, current);
+    if (gyro->keptCoarsest.plane0)
+        addShift(gyro, &shift, &gyro->keptCoarsest, current);  // if there was room for it
     return Image_copy(&gyro->keptCoarsest, current) | Mvec8Real_mult(model, model, &shift);
 }
 

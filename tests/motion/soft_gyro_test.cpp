@@ -237,6 +237,26 @@ TEST_F(GyroTest, RefusesCallsOutOfOrder) {
     EXPECT_EQ(SoftGyro_addImage(&starved, base), kInvalidState);
 }
 
+// Whenever the heap runs out, the band-pass level has pixels, of one kind or the other.
+TEST_F(GyroTest, KeepsItsLevelsWhenTheHeapRunsOut) {
+    gyro.bandPassCoarsest = 1;
+    gyro.targetPixels = 80 * 60;
+    for (uint32_t room = 16; room < 4000; room += 200) {
+        ASSERT_EQ(SoftGyro_init(&gyro, kCamera.width, kCamera.height), kOk);
+        std::vector<void*> ballast;
+        void* spare = Heap2_malloc(env.heap(), room);
+        for (uint32_t size = 1 << 24; size > 0; size /= 2)
+            while (void* block = Heap2_malloc(env.heap(), size)) ballast.push_back(block);
+        Heap2_free(env.heap(), spare);
+
+        EXPECT_TRUE(failed(SoftGyro_setBaseImage(&gyro, base))) << room;
+        SoftGyro_addImage(&gyro, base);
+        int32_t energy;
+        EXPECT_EQ(SoftGyro_calcYDiff(&gyro, &energy, &gyro.model, gyro.levels - 1, 4, 2), kOk) << room;
+        for (void* block : ballast) Heap2_free(env.heap(), block);
+    }
+}
+
 TEST_F(GyroTest, RefitsAndJudgesItsResult) {
     start();
     errorOf({1, 0.5, 0});

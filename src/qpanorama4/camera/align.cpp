@@ -461,6 +461,8 @@ Status QPanorama4Align_calcMvec(QPanorama4Align* align, const Mvec8Real* motions
 }
 
 Status QPanorama4Align_solve(QPanorama4Align* align) {
+    if (align->solverType == kCameraRotation || align->solverType == kFixedCameraRotation)
+        return kUnsupported;
     StepTimer timer(kFile, "kav_zlv3_QPanorama4Align_solve");
     for (int32_t i = 0; i < align->imageCount; ++i) Mvec8Real_setIdentity(&align->motions[i]);
     const ResidualWeights weights;

@@ -76,7 +76,7 @@ Status QPanorama4Align_addImage(QPanorama4Align* align, const Image* image)
 Status QPanorama4Align_setImage(QPanorama4Align* align, const Image* image, int32_t index)
     KAV_SYMBOL(QPanorama4Align_setImage);
 
-// Fits the motion of every image to the base.
+// Fits the motion of every image to the base. Not as a camera's rotation: the aligner knows no angle of view.
 Status QPanorama4Align_solve(QPanorama4Align* align) KAV_SYMBOL(QPanorama4Align_solve);
 
 // Adds to the solver what a level shows of the motion of every image, given its motion so far. `first` is not

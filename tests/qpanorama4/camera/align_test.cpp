@@ -237,6 +237,10 @@ TEST(Align, FitsOneMotionForEachImage) {
             EXPECT_NEAR(expected.y, found.y, 0.25) << "image " << i;
         }
     }
+    for (const MILsmType type : {kCameraRotation, kFixedCameraRotation}) {
+        align->solverType = type;
+        EXPECT_EQ(kUnsupported, QPanorama4Align_solve(align));
+    }
 }
 
 TEST(Align, ReportsAnExhaustedHeap) {
