@@ -71,7 +71,8 @@ Status ImageProc_blendImageWrapper(ImageProcBlendArgs* args) {
     const Image* dst = args->dst;
     if (!canBlend(*args)) return kInvalidArgument;
     if (dst->format == kRgb888) {
-        if (args->alpha->width < 3 * int64_t{dst->width}) return kInvalidArgument;
+        const int64_t weightsInRow = int64_t{args->alpha->width} * pixelBytes(args->alpha->format);
+        if (weightsInRow < 3 * int64_t{dst->width}) return kInvalidArgument;
         return blendRows(*args, [](uint8_t* out, const uint8_t* a, const uint8_t* b, const uint8_t* weights,
                                    int32_t width) { blendBytes<64>(out, a, b, weights, 3 * width); });
     }

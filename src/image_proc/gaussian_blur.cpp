@@ -250,6 +250,7 @@ Status blurAtHalfSize(ImageProc* proc, Image* dst, const Image* src, double sigm
 }  // namespace
 
 Status ImageProc_pgaussBlur(ImageProc* proc, Image* dst, const Image* src, double sigma) {
+    if (!haveOneSize(dst, src)) return kInvalidArgument;
     const ImageFormat format = src->format;
     const bool isPlanar = kPlanarYuvRoutes && (format == kYuv420Planar || format == kYuv422Planar);
     if (!isPlanar && !isSemiplanar420(format)) {

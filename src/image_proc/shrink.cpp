@@ -35,23 +35,43 @@ struct Footprint {
     }
 };
 
-template <class Sample, class Sum>
-Sample average(Sum sum, int64_t total) {
-    if constexpr (std::is_floating_point_v<Sample>) {
-        return static_cast<Sample>(sum / static_cast<double>(total));
-    } else if constexpr (sizeof(Sample) == 1) {
-        if (total >= kLargeArea << 16) return static_cast<Sample>((sum + total / 2) / total);
-        const int64_t reciprocal = (int64_t{1} << 30) / total;
-        return static_cast<Sample>((sum * reciprocal + (1 << 29)) >> 30);
-    } else {
-        const int64_t doubled = 2 * sum + total;  // halves are rounded up, below 0 too
-        return static_cast<Sample>(doubled / (2 * total) - (doubled % (2 * total) < 0));
+// Samples times their weights, and their mean, given the total of the weights.
+template <class Sample>
+struct WeightedSum {
+    std::conditional_t<std::is_floating_point_v<Sample>, double, int64_t> sum = 0;
+
+    void add(Sample sample, int32_t weight) { sum += static_cast<decltype(sum)>(sample) * weight; }
+    Sample mean(int64_t total) const {
+        if constexpr (std::is_floating_point_v<Sample>) {
+            return static_cast<Sample>(sum / static_cast<double>(total));
+        } else {
+            if (sizeof(Sample) > 1 || total >= kLargeArea << 16)
+                return static_cast<Sample>((sum + total / 2) / total);
+            const int64_t reciprocal = (int64_t{1} << 30) / total;
+            return static_cast<Sample>((sum * reciprocal + (1 << 29)) >> 30);
+        }
     }
-}
+};
+
+// A large area of these needs more than 64 bits. Their halves are added apart, counted from the least
+// sample, so that halves of a unit are rounded up below 0 too.
+template <>
+struct WeightedSum<int32_t> {
+    int64_t high = 0, low = 0;
+
+    void add(int32_t sample, int32_t weight) {
+        const int64_t distance = int64_t{sample} - INT32_MIN;
+        high += (distance >> 16) * weight;
+        low += (distance & 65535) * weight;
+    }
+    int32_t mean(int64_t total) const {
+        const int64_t rest = (high % total << 16) + low;
+        return static_cast<int32_t>(INT32_MIN + (high / total << 16) + (rest + total / 2) / total);
+    }
+};
 
 template <class Sample, int kChannels>
 Status shrinkPlane(ImageProc* proc, const Image& dst, const Image& src) {
-    using Sum = std::conditional_t<std::is_floating_point_v<Sample>, double, int64_t>;
     const int64_t step = ((int64_t{src.width} << 15) - 1) / dst.width;
     return forBands(proc->executor, dst.height, [&](Band band) {
         for (int32_t y = band.begin; y < band.end; ++y) {
@@ -62,18 +82,17 @@ Status shrinkPlane(ImageProc* proc, const Image& dst, const Image& src) {
             Stored<Sample>* out = samplesOf<Sample>(&dst, y);
             for (int32_t x = 0; x < dst.width; ++x) {
                 const Footprint columns(x * step, (x + 1) * step, src.width);
-                Sum sums[kChannels] = {};
+                WeightedSum<Sample> sums[kChannels];
                 rows.forEach([&](int32_t row, int32_t rowWeight) {
                     const Stored<Sample>* samples = samplesOf<Sample>(&src, row);
                     columns.forEach([&](int32_t column, int32_t weight) {
                         for (int32_t c = 0; c < kChannels; ++c) {
-                            sums[c] +=
-                                static_cast<Sum>(samples[column * kChannels + c]) * (rowWeight * weight);
+                            sums[c].add(samples[column * kChannels + c], rowWeight * weight);
                         }
                     });
                 });
                 for (int32_t c = 0; c < kChannels; ++c) {
-                    out[x * kChannels + c] = average<Sample>(sums[c], rows.total() * columns.total());
+                    out[x * kChannels + c] = sums[c].mean(rows.total() * columns.total());
                 }
             }
         }

@@ -168,7 +168,7 @@ Status ImageStab4ImageFunc_shrinkImage(ParallelExecutor* executor, Pel* pel, Ima
         return status == kOk ? ImageStab4ImageFunc_shrinkImage(executor, pel, dst, step) : status;
     }
     const bool isHalf = src->width == int64_t{2} * dst->width && src->height == int64_t{2} * dst->height;
-    if (isHalf && isSupported(src->format)) return ImageStab4ImageFunc_shrink2_PEL(pel, dst, src);
+    if (isHalf && isSupported(src->format)) return QPanorama4ImageFunc_shrink2_PEL(pel, dst, src);
     ImageProc proc;
     construct_ImageProc(&proc, dst->heap);
     ImageProc_setParallelExecutor(&proc, executor);

@@ -20,7 +20,7 @@ Status ImageStab4ImageFunc_shrink4(ParallelExecutor* executor, Image* dst, const
 Status ImageStab4ImageFunc_shrink2_PEL(Pel* pel, Image* dst, const Image* src)
     KAV_SYMBOL(ImageStab4ImageFunc_shrink2_PEL);
 // Reduces `src` to the size of `dst`: in steps of 4 and 2 as far as they go, then by resizing, which takes
-// other formats as well. Images between the steps come from the heap of `dst`.
+// other formats as well. Writes all rows. Images between the steps come from the heap of `dst`.
 Status ImageStab4ImageFunc_shrinkImage(ParallelExecutor* executor, Pel* pel, Image* dst, const Image* src)
     KAV_SYMBOL(ImageStab4ImageFunc_shrinkImage);
 

@@ -43,6 +43,10 @@ TEST_F(Blend, BlendsRgbByPixelOrByByte) {
     ImageProcBlendArgs args = {&proc_, dst, a, b, byByte};
     ASSERT_EQ(kOk, ImageProc_blendImageWrapper(&args));
     EXPECT_EQ((Bytes{10, 1, 30, 3, 50, 5}), dst.bytes());
+    TestImage byChannel(kRgb888, 2, 1);
+    args.alpha = byChannel.set(Bytes{0, 128, 0, 128, 0, 128});
+    ASSERT_EQ(kOk, ImageProc_blendImageWrapper(&args));
+    EXPECT_EQ((Bytes{0, 20, 2, 40, 4, 60}), dst.bytes());
     args.alpha = byPixel;
     EXPECT_EQ(kInvalidArgument, ImageProc_blendImageWrapper(&args)) << "too few weights";
     EXPECT_EQ(kInvalidArgument, ImageProc_blend(&proc_, TestImage(kBgr888, 2, 1), a, b, byPixel));

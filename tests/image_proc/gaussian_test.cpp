@@ -159,6 +159,8 @@ TEST_F(GaussianBlur, RefusesOtherFormatsBeforeWriting) {
     EXPECT_EQ(kInvalidArgument, ImageProc_gaussBlur2(&proc_, yuv, yvu, 1));
     EXPECT_EQ(kInvalidArgument, ImageProc_pgaussBlur(&proc_, bgr, bgr, 1));
     EXPECT_EQ(kInvalidArgument, ImageProc_pgaussBlur(&proc_, bgr, bgr, 4));
+    EXPECT_EQ(kInvalidArgument,
+              ImageProc_pgaussBlur(&proc_, TestImage(kUint8, 50, 40), TestImage(kUint8, 40, 40), 4));
     EXPECT_EQ(kPlanarYuvRoutes ? kOk : kInvalidArgument, ImageProc_pgaussBlur(&proc_, planar, planar, 4));
     EXPECT_EQ(before, bgr.bytes());
 }

@@ -106,6 +106,42 @@ TEST_F(Denoiser2Test, GivesTheSameBytesEverywhere) {
     }
 }
 
+// In one pass, a sample comes out as under an even map with the strength of its own cell.
+TEST_F(Denoiser2Test, TakesEachStrengthFromItsCell) {
+    constexpr int32_t kWidth = 150, kHeight = 70;
+    constexpr uint8_t kStrengths[] = {2, 16, 60};
+    TestImage src(kYuv420Semiplanar, kWidth, kHeight), map(kUint8, 19, 9), choices = map;
+    src.noise(1, 40).fill([&](int32_t x, int32_t y) { return src.at(x, y) + (x * y % 23 == 1 ? 40 : 0); });
+    choices.noise(2, 3);
+    map.fill([&](int32_t x, int32_t y) { return kStrengths[choices.at(x, y)]; });
+
+    using Param = ImageStab4Denoiser2Param;
+    constexpr struct {
+        int32_t Param::*step;
+        int32_t value, plane;
+        int32_t (*cellOf)(int32_t byte);
+    } kCases[] = {
+        {&Param::lumaPasses, 1, 0, [](int32_t x) { return x / 8; }},
+        {&Param::chromaPasses, 1, 1, [](int32_t x) { return x / 16; }},  // eight pairs
+        {&Param::preFilter, 40, 0, [](int32_t x) { return (x >= 4 && x < 140 ? x - 4 : x) / 8; }},
+    };
+    for (const auto& c : kCases) {
+        Param param = smoothing(0);
+        param.*c.step = c.value;
+        TestImage uneven = src, even[] = {src, src, src};
+        ASSERT_EQ(ImageStab4Denoiser2_reduceNoise(&denoiser_, uneven, src, map, &param), kOk);
+        for (int32_t i = 0; i < 3; ++i) ASSERT_EQ(denoise(even[i], src, param, kStrengths[i]), kOk);
+        EXPECT_FALSE(even[0] == even[1] || even[1] == even[2]);
+        for (int32_t y = 0; y < kHeight >> c.plane; ++y) {
+            for (int32_t x = 0; x < kWidth; ++x) {
+                TestImage& expected = even[choices.at(c.cellOf(x), (y << c.plane) / 8)];
+                ASSERT_EQ(uneven.at(x, y, c.plane), expected.at(x, y, c.plane))
+                    << &c - kCases << ": " << x << ' ' << y;
+            }
+        }
+    }
+}
+
 TEST_F(Denoiser2Test, ScalesChromaAround128) {
     constexpr int32_t kCases[][3] = {
         {1024, 10, 10}, {0, 77, 128},    {2048, 127, 126}, {2048, 200, 255},  {2048, 10, 0},

@@ -48,6 +48,12 @@ TEST(ShrinkChain, LeavesTheLastRowOfAnOddHeight) {
         EXPECT_EQ(image->row(3, 1), std::vector<int32_t>(10, 60));
         EXPECT_EQ(image->row(4, 1), std::vector<int32_t>(10, 128));
     }
+
+    // Not so the chain, whichever way it takes.
+    src->width = src->height = 18;
+    EXPECT_EQ(ImageStab4ImageFunc_shrinkImage(nullptr, nullptr, half, src), kOk);
+    EXPECT_EQ(half.row(8), std::vector<int32_t>(9, 50));
+    EXPECT_EQ(half.row(4, 1), std::vector<int32_t>(10, 60));
 }
 
 // Chunks inside the source and at its border, groups of eight and single pixels, steps of any length.

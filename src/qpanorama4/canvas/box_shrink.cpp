@@ -16,7 +16,8 @@ bool haveChroma(const Image* dst, const Image* src) {
 }
 
 bool canShrink(const Image* dst, const Image* src) {
-    return !haveChroma(dst, src) || (isSemiplanar420(dst->format) && isSemiplanar420(src->format)) ||
+    if (!haveChroma(dst, src)) return hasLumaPlane(dst->format) && hasLumaPlane(src->format);
+    return (isSemiplanar420(dst->format) && isSemiplanar420(src->format)) ||
            (dst->format == kYuv420Planar && src->format == kYuv420Planar);
 }
 
@@ -43,6 +44,7 @@ void shrinkRow(Image* dst, const Image* src, int32_t y) {
 template <int32_t factor, class Workers>
 Status shrinkBy(Workers* workers, Image* dst, const Image* src) {
     if (!canShrink(dst, src)) return kUnsupported;
+    if (isEmpty(*src) && !isEmpty(*dst)) return kInvalidArgument;
     return forBands(workers, dst->height, [&](Band band) {
         for (int32_t y = band.begin; y < band.end; ++y) shrinkRow<factor>(dst, src, y);
         return kOk;

@@ -95,6 +95,12 @@ TEST(BoxShrink, ReportsWhatItCannotDo) {
     dst->heap = env.heap();
     EXPECT_EQ(QPanorama4ImageFunc_shrinkImage(nullptr, nullptr, dst, src), kOutOfMemory);
     TestImage half(kYuv420Semiplanar, 50, 50), before = half;
+    EXPECT_EQ(QPanorama4ImageFunc_shrink2(nullptr, half, TestImage(kYuv420Semiplanar, 0, 0)),
+              kInvalidArgument);
+    for (const auto& [to, from] : {std::pair{kUint8, kRgb888}, {kUint16, kUint8}})
+        EXPECT_EQ(
+            QPanorama4ImageFunc_shrinkImage(nullptr, nullptr, TestImage(to, 4, 4), TestImage(from, 8, 8)),
+            kUnsupported);
     src->format = half->format = kRgb888;
     EXPECT_EQ(QPanorama4ImageFunc_shrink2_PEL(nullptr, half, src), kUnsupported);
     EXPECT_EQ(QPanorama4ImageFunc_shrink2(nullptr, half, src), kOk);
