@@ -21,6 +21,10 @@ struct GaussTaps {
 // `count` is odd and at most 7. A tap is its weight plus `rounding`, truncated.
 GaussTaps makeGaussTaps(int32_t count, double sigma, double rounding = 0.5);
 
+// The same as `count` signed taps from end to end, in which a centre of 32768 is 0x8000. Refuses other
+// counts.
+Status writeGaussTaps(int16_t* out, int32_t count, double sigma, double rounding = 0.5);
+
 namespace gauss {
 
 // A pair of mirrored samples; that of two 8-bit samples leaves room for the fast 16-bit products.

@@ -24,6 +24,15 @@ GaussTaps makeGaussTaps(int32_t count, double sigma, double rounding) {
     return taps;
 }
 
+Status writeGaussTaps(int16_t* out, int32_t count, double sigma, double rounding) {
+    if (count < 1 || count > 7 || count % 2 == 0) return kInvalidArgument;
+    const GaussTaps taps = makeGaussTaps(count, sigma, rounding);
+    const int32_t radius = count / 2;
+    for (int32_t k = 0; k <= radius; ++k)
+        out[radius - k] = out[radius + k] = static_cast<int16_t>(taps.at[k]);
+    return kOk;
+}
+
 namespace {
 
 // Filters plane 0. `combine` is the pass across rows, over all values of a row.

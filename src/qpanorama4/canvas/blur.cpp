@@ -26,6 +26,10 @@ Status blurPlane(Workers* workers, Heap2* heap, Image* dst, const Image* src, do
 
 }  // namespace
 
+Status QPanorama4ImageFunc_makeGaussianKernel(int16_t* taps, const int32_t* count, double sigma) {
+    return writeGaussTaps(taps, *count, sigma);
+}
+
 Status QPanorama4ImageFunc_blur_uint8(ParallelExecutor* executor, Heap2* heap, Image* dst, const Image* src,
                                       double sigma) {
     return blurPlane<1>(executor, heap, dst, src, sigma);

@@ -11,6 +11,11 @@ struct Image;
 struct ParallelExecutor;
 struct Pel;
 
+// The `*count` taps of such a blur (1, 3, 5 or 7), in Q15. They add up to 32768; a centre that has it all is
+// 0x8000.
+Status QPanorama4ImageFunc_makeGaussianKernel(int16_t* taps, const int32_t* count, double sigma)
+    KAV_SYMBOL(QPanorama4ImageFunc_makeGaussianKernel);
+
 // One 8-bit plane.
 Status QPanorama4ImageFunc_blur_uint8(ParallelExecutor* executor, Heap2* heap, Image* dst, const Image* src,
                                       double sigma) KAV_SYMBOL(QPanorama4ImageFunc_blur_uint8);

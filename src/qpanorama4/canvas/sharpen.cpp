@@ -7,6 +7,7 @@
 #include "core/wide_vectors.h"
 #include "image/image.h"
 #include "image_proc/gauss_rows.h"
+#include "image_proc/planes.h"
 #include "image_proc/row_window.h"
 
 namespace KAV_ENGINE {
@@ -17,7 +18,8 @@ constexpr int32_t core(int32_t difference) {
     return difference - std::clamp(difference, -8, 8);
 }
 
-constexpr int32_t kChunk = 64;  // pixels at a time
+constexpr double kRoundsUp = 1.0;  // so that no tap is 0
+constexpr int32_t kChunk = 64;     // pixels at a time
 
 // The rows hold `width` values for blur A, then as many for blur B. Groups of eight columns drop small
 // differences before the gain, the rest after it.
@@ -84,8 +86,9 @@ void sharpenAlong(uint8_t* out, const uint8_t* in, int32_t count, const Directio
 
 Status QP4_unsharp(ParallelExecutor* executor, Heap2* heap, Image* dst, const Image* src, double sigmaA,
                    double sigmaB, double amount, int32_t horizontal) {
-    const auto wide = [](double sigma) { return makeGaussTaps(5, sigma * 1.2, 1.0); };
-    const auto narrow = [](double sigma) { return makeGaussTaps(5, sigma / 1.2, 1.0); };
+    if (!covers(dst, src)) return kInvalidArgument;
+    const auto wide = [](double sigma) { return makeGaussTaps(5, sigma * 1.2, kRoundsUp); };
+    const auto narrow = [](double sigma) { return makeGaussTaps(5, sigma / 1.2, kRoundsUp); };
     const GaussTaps rowsA = horizontal ? wide(sigmaA) : narrow(sigmaA);
     const GaussTaps rowsB = horizontal ? wide(sigmaB) : narrow(sigmaB);
     const GaussTaps columnsA = horizontal ? narrow(sigmaA) : wide(sigmaA);
@@ -103,7 +106,12 @@ Status QP4_unsharp(ParallelExecutor* executor, Heap2* heap, Image* dst, const Im
         });
 }
 
+Status QP4_makeUnsharpKernel(int16_t* taps, const int32_t* count, double sigma) {
+    return writeGaussTaps(taps, *count, sigma, kRoundsUp);
+}
+
 Status QPanorama4ImageFunc_unsharp_dir_pel(Pel* pel, Image* dst, const Image* src, int32_t dx, int32_t dy) {
+    if (!covers(src, dst)) return kInvalidArgument;
     const Direction direction(dx, dy, src->pitch0);
     const int32_t border = direction.radius, inner = dst->width - 2 * border;
     return forBands(pel, dst->height, [&](Band band) {

@@ -1,11 +1,34 @@
 #include "qpanorama4/canvas/blur.h"
 
+#include "qpanorama4/canvas/sharpen.h"
 #include "support/test_env.h"
 #include "support/test_executor.h"
 #include "support/test_image.h"
 
 namespace KAV_ENGINE {
 namespace {
+
+TEST(CanvasBlur, MakesItsTapsAndThoseOfTheSharpening) {
+    constexpr auto kBlur = QPanorama4ImageFunc_makeGaussianKernel, kSharpen = QP4_makeUnsharpKernel;
+    const struct {
+        decltype(kBlur) make;
+        double sigma;
+        std::vector<int16_t> taps;
+    } cases[] = {
+        {kBlur, 1.0, {145, 1770, 7931, 13076, 7931, 1770, 145}},
+        {kBlur, 1.0, {1785, 8002, 13194, 8002, 1785}},
+        {kBlur, 0.0, {0, INT16_MIN, 0}},
+        {kSharpen, 1.0, {1786, 8002, 13192, 8002, 1786}},
+        {kSharpen, 0.01, {1, 1, 32764, 1, 1}},
+    };
+    for (const auto& c : cases) {
+        std::vector<int16_t> taps(c.taps.size());
+        const auto count = static_cast<int32_t>(taps.size());
+        EXPECT_EQ(c.make(taps.data(), &count, c.sigma), kOk);
+        EXPECT_EQ(taps, c.taps);
+    }
+    for (const int32_t count : {-1, 4, 9}) EXPECT_EQ(kBlur(nullptr, &count, 1.0), kInvalidArgument);
+}
 
 TEST(CanvasBlur, SpreadsOnePixel) {
     TestEnv env;

@@ -47,6 +47,8 @@ TEST(Sharpen, InPlaceAndInBandsGiveTheSameImage) {
     EXPECT_TRUE(inPlace == apart);
     EXPECT_EQ(apart.hash(), 1150775975u);  // on every machine
 
+    EXPECT_EQ(QP4_unsharp(nullptr, env.heap(), TestImage(kUint8, 45, 149), src, 1.8, 1.2, 256, 0),
+              kInvalidArgument);
     TestEnv full(256);
     EXPECT_EQ(QP4_unsharp(nullptr, full.heap(), inPlace, src, 1.8, 1.2, 256, 0), kOutOfMemory);
     EXPECT_TRUE(inPlace == apart);
@@ -64,6 +66,8 @@ TEST(Sharpen, DirectionTakesTheLineThroughThePixel) {
     EXPECT_EQ(QPanorama4ImageFunc_unsharp_dir_pel(nullptr, dst, src, 0, -2), kOk);
     EXPECT_EQ(dst.at(4, 4), 90);
     EXPECT_EQ(dst.at(5, 5), 77);
+    EXPECT_EQ(QPanorama4ImageFunc_unsharp_dir_pel(nullptr, dst, TestImage(kUint8, 11, 9), 2, 0),
+              kInvalidArgument);
     for (int32_t reach : {0, 1, 40}) {  // too short, and wider than the image
         EXPECT_EQ(QPanorama4ImageFunc_unsharp_dir_pel(nullptr, dst, src, reach, -reach), kOk);
         EXPECT_EQ(dst.row(4), src.row(4));
