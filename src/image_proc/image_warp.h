@@ -16,6 +16,7 @@ struct WarpPlanes {
     Status init(const Image* src, ImageFormat format) {
         luma = {src->plane0, src->pitch0, src->width, src->height};
         chroma = {};
+        if (isUpsideDown(src)) return kInvalidArgument;
         if (format == kUint8) return kOk;
         if (!isSemiplanar420(format)) return kUnsupported;
         Image pairs = {};

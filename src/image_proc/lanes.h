@@ -111,7 +111,7 @@ template <int32_t... kIndices>
 class LongLanes {
   public:
     [[gnu::always_inline]] LongLanes(int32_t first, int32_t step)
-        : even_(kLaneNumbers<Unsigned8> * static_cast<uint32_t>(2 * step) + static_cast<uint32_t>(first)),
+        : even_(kLaneNumbers<Unsigned8> * (2 * static_cast<uint32_t>(step)) + static_cast<uint32_t>(first)),
           odd_(even_ + static_cast<uint32_t>(step)) {}
     [[gnu::always_inline]] void operator+=(const LongLanes& other) {
         even_ += other.even_;
@@ -187,7 +187,7 @@ class LongLanes {
   public:
     LongLanes(int32_t first, int32_t step)
         : low_(kLaneNumbers<Unsigned4> * static_cast<uint32_t>(step) + static_cast<uint32_t>(first)),
-          high_(low_ + static_cast<uint32_t>(4 * step)) {}
+          high_(low_ + 4 * static_cast<uint32_t>(step)) {}
     void operator+=(const LongLanes& other) {
         low_ += other.low_;
         high_ += other.high_;

@@ -42,6 +42,12 @@ inline bool covers(const Image* image, const Image* area) {
     return image->width >= area->width && image->height >= area->height;
 }
 
+// Samplers read windows that reach over the end of a row into the rows below, so they cannot take an image
+// that lies upside down in memory.
+inline bool isUpsideDown(const Image* image) {
+    return image && (image->pitch0 < 0 || image->pitch1 < 0);
+}
+
 constexpr bool isSemiplanar420(ImageFormat format) {
     return format == kYuv420Semiplanar || format == kYvu420Semiplanar;
 }

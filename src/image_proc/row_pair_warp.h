@@ -227,15 +227,15 @@ class RowPairWarp {
                     writeGroups(part->x + 2 * i, samples);
                 });
                 if (n < pairs)
-                    warpSingleChroma(part->x + 2 * n, std::min(pairs - n, 8), path.from(n), n < grouped,
+                    warpSingleChroma(part->x + 2 * n, std::min(pairs - n, 8), path.from(n), grouped - n,
                                      groups);
             }
         }
     }
 
-    // Up to eight pairs, of which four that keep their rows may form a group.
+    // Up to eight pairs. Of the first `grouped`, four that keep their rows form a group.
     [[gnu::noinline]] KAV_WIDE_VECTORS void warpSingleChroma(int32_t x, int32_t pairs, const LinePath& path,
-                                                             bool allowsGroups,
+                                                             int32_t grouped,
                                                              const GroupSampler<2>& groups) const {
         const ptrdiff_t pitch = chroma_.pitch;
         const Words single = mixPairs(PixelFinder<2>(chroma_).find(path, pairs, {0, 2, pitch, pitch + 2}));
@@ -243,7 +243,7 @@ class RowPairWarp {
         std::memcpy(values, &single, sizeof values);
         for (int32_t i = 0; i < pairs; ++i) {
             const LinePath at = path.from(i);
-            if (i % 4 == 0 && allowsGroups && groups.keepsRows(at, 4)) {
+            if (i % 4 == 0 && i + 4 <= grouped && groups.keepsRows(at, 4)) {
                 uint8_t group[8];
                 storeBytes(group, groups.sampleOne(at));
                 writer_.chromaGroup(x + 2 * i, group);

@@ -6,24 +6,9 @@
 #include <cstdint>
 
 #include "core/numbers.h"
-#include "image/image.h"
+#include "image_proc/warp.h"
 
 namespace KAV_ENGINE {
-
-// Q15 pixels.
-struct WarpCorner {
-    int32_t x, y;
-};
-
-struct WarpQuad {
-    WarpCorner topLeft, bottomLeft, topRight, bottomRight;
-};
-
-struct WarpFlags {
-    bool bilinear = false, bilinearChroma = false;
-    bool fillOutside = false;    // with 0, chroma with 128; else such pixels stay as they are
-    bool edgeAsOutside = false;  // 8-bit plane 0 only
-};
 
 // Source positions (Q15) along a destination row: the first column's, the steps, and the position behind the
 // last column.
@@ -46,7 +31,7 @@ class WarpBlock {
     const int32_t left, top, right;
     const bool liesWellInside;  // every position can be interpolated, and no row needs its regions
 
-    WarpBlock(WarpArea area, const WarpQuad& quad, const Image* src)
+    WarpBlock(WarpArea area, const ImageProcRenderQuad& quad, const Image* src)
         : left(area.left),
           top(area.top),
           right(area.right),
@@ -80,10 +65,14 @@ class WarpBlock {
 // Draw row `y` of a block that lies inside the destination, from sources of 8-bit planes (with the chroma of
 // semi-planar images), of 32-bit RGB, and of kInt32 and kUint16 samples. Rows that the source crosses from
 // right to left stay as they are.
-void warpRow8(const Image* dst, const Image* src, const WarpBlock& block, int32_t y, WarpFlags flags);
-void warpRow8888(const Image* dst, const Image* src, const WarpBlock& block, int32_t y, WarpFlags flags);
-void warpRowInt32(const Image* dst, const Image* src, const WarpBlock& block, int32_t y, WarpFlags flags);
-void warpRowUint16(const Image* dst, const Image* src, const WarpBlock& block, int32_t y, WarpFlags flags);
+void warpRow8(const Image* dst, const Image* src, const WarpBlock& block, int32_t y,
+              ImageProcRenderParam flags);
+void warpRow8888(const Image* dst, const Image* src, const WarpBlock& block, int32_t y,
+                 ImageProcRenderParam flags);
+void warpRowInt32(const Image* dst, const Image* src, const WarpBlock& block, int32_t y,
+                  ImageProcRenderParam flags);
+void warpRowUint16(const Image* dst, const Image* src, const WarpBlock& block, int32_t y,
+                   ImageProcRenderParam flags);
 
 // How far into the source positions may go, in pixels.
 struct WarpLimits {

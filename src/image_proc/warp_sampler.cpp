@@ -25,7 +25,8 @@ struct Spot {
 
 // Samples of one width, kChannels to a pixel, each interpolated by itself.
 template <class Sample, int kChannels, class Wide>
-void warpSamples(const Image* dst, const Image* src, const WarpBlock& block, int32_t y, WarpFlags flags) {
+void warpSamples(const Image* dst, const Image* src, const WarpBlock& block, int32_t y,
+                 ImageProcRenderParam flags) {
     const WarpRow row = block.row(y);
     if (row.dx < 1) return;
     const WarpRegions regions = findRegions(row, lumaLimits(src), block);
@@ -148,7 +149,7 @@ class LumaRun {
 };
 
 void warpLumaRow(uint8_t* out, const WarpBlock& block, const Image* src, const WarpRow& row,
-                 WarpFlags flags) {
+                 ImageProcRenderParam flags) {
     WarpRegions regions = findRegions(row, lumaLimits(src), block);
     const LumaRun run(out, src, row, block.left);
     if (flags.edgeAsOutside) {
@@ -220,7 +221,7 @@ KAV_WIDE_VECTORS void copyPairs(uint8_t* out, const WarpSource& chroma, const Li
 }
 
 void warpChromaRow(uint8_t* out, const WarpBlock& block, const Image* src, const WarpRow& row,
-                   WarpFlags flags) {
+                   ImageProcRenderParam flags) {
     // A pair belongs to the block of its first column.
     const int32_t left = alignUp(block.left, 2), right = alignUp(block.right, 2);
     WarpRegions regions = {left, left, right, right};
@@ -266,7 +267,8 @@ void prefetchBelow(const Image* src, const WarpRow& row, int32_t columns, int32_
 
 }  // namespace
 
-void warpRow8(const Image* dst, const Image* src, const WarpBlock& block, int32_t y, WarpFlags flags) {
+void warpRow8(const Image* dst, const Image* src, const WarpBlock& block, int32_t y,
+              ImageProcRenderParam flags) {
     const WarpRow row = block.row(y);
     if (row.dx < 1) return;
     prefetchBelow(src, row, block.right - block.left, 0);
@@ -277,15 +279,18 @@ void warpRow8(const Image* dst, const Image* src, const WarpBlock& block, int32_
     }
 }
 
-void warpRow8888(const Image* dst, const Image* src, const WarpBlock& block, int32_t y, WarpFlags flags) {
+void warpRow8888(const Image* dst, const Image* src, const WarpBlock& block, int32_t y,
+                 ImageProcRenderParam flags) {
     warpSamples<uint8_t, 4, int32_t>(dst, src, block, y, flags);
 }
 
-void warpRowInt32(const Image* dst, const Image* src, const WarpBlock& block, int32_t y, WarpFlags flags) {
+void warpRowInt32(const Image* dst, const Image* src, const WarpBlock& block, int32_t y,
+                  ImageProcRenderParam flags) {
     warpSamples<int32_t, 1, int64_t>(dst, src, block, y, flags);
 }
 
-void warpRowUint16(const Image* dst, const Image* src, const WarpBlock& block, int32_t y, WarpFlags flags) {
+void warpRowUint16(const Image* dst, const Image* src, const WarpBlock& block, int32_t y,
+                   ImageProcRenderParam flags) {
     warpSamples<uint16_t, 1, uint32_t>(dst, src, block, y, flags);
 }
 

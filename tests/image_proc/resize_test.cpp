@@ -1,4 +1,5 @@
 #include "image_proc/image_proc_test.h"
+#include "support/plain_samples.h"
 
 namespace KAV_ENGINE {
 namespace {
@@ -43,6 +44,49 @@ TEST_F(Resize, RoundsGroupsOfEightByTheirOwnRule) {
     }
 }
 
+// Column `x` of a row that is stretched to `width`; of pairs, with five fraction bits.
+int32_t stretched(const PlainPlane& src, int32_t row, int32_t x, int32_t width) {
+    const int32_t step = src.width * 32768 / width, start = (src.width - width) * 32768 / (2 * width);
+    const int32_t position = std::clamp(start + x * step, 0, (src.width - 1) * 32768);
+    const int32_t left = start < 0 ? (step - 1 - start) / step : 0, first = x - (x - left) % 8;
+    if (src.channels == 1 && width >= src.width && x >= left && first < width - 262144 / step) {
+        const int32_t at = ((start + first * step) >> 8) + (((x - first) * step + 128) >> 8);
+        return mixed(src.at((at >> 7) + 1, row), src.at(at >> 7, row), at & 127);
+    }
+    const int32_t weight = position & 32767;
+    const int32_t sum =
+        src.at(position >> 15, row) * (32768 - weight) + src.at((position >> 15) + 1, row) * weight;
+    return src.channels == 1 ? (sum + 16384) >> 15 : (sum + 512) >> 10;
+}
+
+int32_t resized(const PlainPlane& src, int32_t x, int32_t y, int32_t width, int32_t height) {
+    const int32_t position = ((2 * y + 1) * src.height - height) * 32768 / (2 * height),
+                  weight = position & 32767;
+    const auto line = [&](int32_t row) {
+        return stretched(src, std::clamp(row, 0, src.height - 1), x, width);
+    };
+    const int32_t a = line(position >> 15), b = line((position >> 15) + 1);
+    const int32_t sum = a * (32768 - weight) + b * weight, half = (weight + 2) >> 1;
+    if (src.channels == 1) return x < (width & ~7) ? mixed(b, a, (weight + 128) >> 8) : (sum + 16384) >> 15;
+    return x < (width & ~3) ? ((a * (16384 - half) >> 15) + (b * half >> 15) + 8) >> 4 : (sum + 524288) >> 20;
+}
+
+TEST_F(Resize, GivesTheBytesOfPlainLoops) {
+    for (int32_t round = 0; round < kRounds; ++round) {
+        Dice dice(round);
+        const int32_t channels = 1 + round % 2, width = dice.roll(1, 200), height = dice.roll(2, 6);
+        const ImageFormat format = channels == 1 ? kUint8 : kUint88;
+        const int32_t size[] = {std::max(toInt32(width * dice.zoom()), 1), height + (dice.oneIn(2) ? 3 : -1)};
+        const FencedImage src(TestImage(format, size[0], size[1]).noise(round));
+        TestImage dst(format, width, height, kWideGap), expected = dst;
+        ASSERT_EQ(kOk, ImageProc_resizeImage(&proc_, dst, src));
+        expected.fill([&](int32_t x, int32_t y) {
+            return resized(PlainPlane::first(src, x % channels), x / channels, y, width, height);
+        });
+        ASSERT_TRUE(haveSameBytes(dst, expected)) << "round " << round;
+    }
+}
+
 TEST_F(Resize, TruncatesTheOtherChannelOrders) {
     const Bytes samples = {10, 20, 30, 40, 13, 25, 37, 49};
     EXPECT_EQ((Bytes{10, 20, 30, 40, 11, 21, 32, 42, 12, 24, 35, 47, 13, 25, 37, 49}),
@@ -82,6 +126,10 @@ TEST_F(Resize, ShrinksByAreaWithinTheTypesRange) {
     EXPECT_EQ((std::vector<uint16_t>{60000}), shrink(kUint16, 3, 3, std::vector<uint16_t>(9, 60000), 1, 1));
     EXPECT_EQ((std::vector<int32_t>{-2000000000}),
               shrink(kInt32, 2, 1, std::vector<int32_t>{-2000000000, -2000000000}, 1, 1));
+    for (const int32_t sample : {INT32_MIN, -1234567891, INT32_MAX})
+        EXPECT_EQ(std::vector{sample}, shrink(kInt32, 300, 300, std::vector(90000, sample), 1, 1));
+    EXPECT_EQ((std::vector<int32_t>{-98048}),
+              shrink(kInt32, 3, 1, std::vector<int32_t>{-300000, 5000, 1245}, 1, 1));
     EXPECT_EQ((std::vector<float>{0.5f}), shrink(kFloat, 4, 1, std::vector<float>(4, 0.5f), 1, 1));
     EXPECT_EQ((Bytes{85, 2, 1}), shrink(kRgb888, 3, 1, Bytes{0, 1, 1, 0, 2, 1, 255, 3, 1}, 1, 1));
 

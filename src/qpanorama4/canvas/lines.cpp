@@ -3,6 +3,7 @@
 #include <algorithm>
 
 #include "core/wide_vectors.h"
+#include "image_proc/planes.h"
 #include "image_proc/sample_groups.h"
 #include "qpanorama4/canvas/line_samples.h"
 
@@ -101,12 +102,14 @@ void sampleLine(uint8_t* line, int32_t length, const Image* src, const LinePath&
 
 Status QP4R_render_line_uint8(uint8_t* line, int32_t length, const Image* src, int32_t x, int32_t y,
                               int32_t dx, int32_t dy) {
+    if (isUpsideDown(src)) return kInvalidArgument;
     renderLuma<Zero::kLiftUnlessEmpty>(line, length, src, {x, y, dx, dy});
     return kOk;
 }
 
 Status QP4R_render_line_uint8_nocare(uint8_t* line, int32_t length, const Image* src, int32_t x, int32_t y,
                                      int32_t dx, int32_t dy) {
+    if (isUpsideDown(src)) return kInvalidArgument;
     const LinePath path{x, y, dx, dy};
     const bool groups = dx >= 0 && dx < 57344 && dy >= -4095 && dy <= 4095;
     int32_t n = 0;
@@ -124,6 +127,7 @@ Status QP4R_render_line_uint8_nocare(uint8_t* line, int32_t length, const Image*
 
 Status QP4R_render_line_uint88_nocare(uint8_t* line, int32_t length, const Image* src, int32_t x, int32_t y,
                                       int32_t dx, int32_t dy) {
+    if (isUpsideDown(src)) return kInvalidArgument;
     const LinePath path{x, y, dx, dy};
     const int32_t pairs = pairsOf(length), grouped = hasSmallStep(path) ? length / 16 * 8 : 0;
     int32_t n = 0;
@@ -137,18 +141,21 @@ Status QP4R_render_line_uint88_nocare(uint8_t* line, int32_t length, const Image
 
 Status QP4R_render_line_uint88nn(uint8_t* line, int32_t length, const Image* src, int32_t x, int32_t y,
                                  int32_t dx, int32_t dy) {
+    if (isUpsideDown(src)) return kInvalidArgument;
     renderNearestPairs(line, pairsOf(length), src, {x, y, dx, dy});
     return kOk;
 }
 
 Status QP4R_render_line_uint88nn_nocare(uint8_t* line, int32_t length, const Image* src, int32_t x, int32_t y,
                                         int32_t dx, int32_t dy) {
+    if (isUpsideDown(src)) return kInvalidArgument;
     renderNearestPairs(line, pairsOf(length), src, {x, y, dx, dy});
     return kOk;
 }
 
 Status QP4R_blend_line_uint8(uint8_t* line, int32_t length, const Image* src, int32_t x, int32_t y,
                              int32_t dx, int32_t dy, uint16_t w0, uint16_t w1) {
+    if (isUpsideDown(src)) return kInvalidArgument;
     const LinePath path{x, y, dx, dy};
     const Span span = spanInside(path, length, src->width - 1, src->height - 1);
     blendLumaSpan(line, span, src, path, Ramp(w0, w1, length));
@@ -157,6 +164,7 @@ Status QP4R_blend_line_uint8(uint8_t* line, int32_t length, const Image* src, in
 
 Status QP4R_blend_line_uint8_nocare(uint8_t* line, int32_t length, const Image* src, int32_t x, int32_t y,
                                     int32_t dx, int32_t dy, uint16_t w0, uint16_t w1) {
+    if (isUpsideDown(src)) return kInvalidArgument;
     const LinePath path{x, y, dx, dy};
     const Ramp ramp(w0, w1, length);
     const bool groups = hasSmallStep(path);
@@ -179,6 +187,7 @@ Status QP4R_blend_line_uint8_nocare(uint8_t* line, int32_t length, const Image* 
 
 Status QP4R_blend_line_uint88(uint8_t* line, int32_t length, const Image* src, int32_t x, int32_t y,
                               int32_t dx, int32_t dy, uint16_t w0, uint16_t w1) {
+    if (isUpsideDown(src)) return kInvalidArgument;
     const LinePath path{x, y, dx, dy};
     const Span span = spanInside(path, pairsOf(length), src->width - 1, src->height - 1);
     blendPairSpan<renderPairs<0>>(line, span, src, path, Ramp(w0, w1, length / 2));
@@ -187,6 +196,7 @@ Status QP4R_blend_line_uint88(uint8_t* line, int32_t length, const Image* src, i
 
 Status QP4R_blend_line_uint88_nocare(uint8_t* line, int32_t length, const Image* src, int32_t x, int32_t y,
                                      int32_t dx, int32_t dy, uint16_t w0, uint16_t w1) {
+    if (isUpsideDown(src)) return kInvalidArgument;
     blendPairSpan<renderPairs<1 << 19>>(line, {0, pairsOf(length)}, src, {x, y, dx, dy},
                                         Ramp(w0, w1, length / 2));
     return kOk;
@@ -194,6 +204,7 @@ Status QP4R_blend_line_uint88_nocare(uint8_t* line, int32_t length, const Image*
 
 Status QP4R_blend_line_uint88nn(uint8_t* line, int32_t length, const Image* src, int32_t x, int32_t y,
                                 int32_t dx, int32_t dy, uint16_t w0, uint16_t w1) {
+    if (isUpsideDown(src)) return kInvalidArgument;
     const LinePath path{x, y, dx, dy};
     const Span span = spanInside(path.centred(), pairsOf(length), src->width, src->height);
     blendPairSpan<renderNearestPairs>(line, span, src, path, Ramp(w0, w1, length / 2));
@@ -202,6 +213,7 @@ Status QP4R_blend_line_uint88nn(uint8_t* line, int32_t length, const Image* src,
 
 Status QP4R_blend_line_uint88nn_nocare(uint8_t* line, int32_t length, const Image* src, int32_t x, int32_t y,
                                        int32_t dx, int32_t dy, uint16_t w0, uint16_t w1) {
+    if (isUpsideDown(src)) return kInvalidArgument;
     blendPairSpan<renderNearestPairs>(line, {0, pairsOf(length)}, src, {x, y, dx, dy},
                                       Ramp(w0, w1, length / 2));
     return kOk;

@@ -5,7 +5,8 @@
 // dy), Q15. Blends ramp the source's weight from `w0` towards `w1` (Q15) along the line. `uint8` functions
 // take an 8-bit plane, `uint88` functions a plane of chroma pairs, `nn` the nearest pair instead of a
 // bilinear mix. The `nocare` functions test nothing: each sample and its right and lower neighbours lie
-// inside the source. The others leave a pixel unchanged when its sample does not. All return 0.
+// inside the source. The others leave a pixel unchanged when its sample does not. A source with a negative
+// pitch is refused.
 #pragma once
 
 #include "core/status.h"

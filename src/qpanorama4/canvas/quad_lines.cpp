@@ -26,10 +26,10 @@ struct Source {
         if (image) Image_initSubImageUV(&chroma, image, 0, 0, image->width, image->height);
     }
     Source(const Image* image, const RowPairPath& path, int32_t width) : Source(image) {
-        constexpr int32_t kRowsBelow = 8;   // four in chroma
-        constexpr int32_t kNarrowest = 16;  // rows that hold a window
-        const auto isInside = [&](const LinePath& at) {
-            return at.x >= 0 && at.x >> 15 < image->width - 2 && at.y >= 0 &&
+        constexpr int32_t kRowsBelow = 8;                // four in chroma
+        constexpr int32_t kNarrowest = 16;               // rows that hold a window
+        const auto isInside = [&](const LinePath& at) {  // an odd last column has no pair
+            return at.x >= 0 && at.x >> 15 < (image->width & ~1) - 2 && at.y >= 0 &&
                    at.y >> 15 < image->height - kRowsBelow;
         };
         isInner = image && image->width >= kNarrowest && width % 32 == 0 &&
@@ -302,6 +302,8 @@ template <bool testsBounds>
 Status renderBlock(Image* canvas, const Rectangle& to, const Image* frame, const int32_t* srcX,
                    const int32_t* srcY, const MapQuad& weights, const MapQuad& colours) {
     if (to.empty()) return kOk;
+    if (isUpsideDown(frame) || isUpsideDown(weights.map) || isUpsideDown(colours.map))
+        return kInvalidArgument;
     if (!weights.map) {
         if (colours.map) return kInvalidArgument;
         renderQuad<testsBounds>(canvas, to, frame, srcX, srcY);
@@ -355,6 +357,8 @@ Status blendQuad(Image* canvas, const int32_t* dstX, const int32_t* dstY, const 
                  const ScaledMap& colours) {
     const Rectangle to = rectangleOf(dstX, dstY);
     if (to.empty()) return kOk;
+    if (isUpsideDown(frame) || isUpsideDown(weights.map) || isUpsideDown(colours.map))
+        return kInvalidArgument;
     if (to.width > kWidestBlend) return kInvalidArgument;
     const RowPairPath path(srcX, srcY, to.width, to.height);
     MapLines weightLines = {Map(weights.map), {}}, colourLines = {Map(colours.map), {}};
@@ -372,12 +376,14 @@ Status blendQuad(Image* canvas, const int32_t* dstX, const int32_t* dstY, const 
 Status QPanorama4ImageFunc_renderPartial(Image* dst, const int32_t* dstX, const int32_t* dstY,
                                          const Image* src, const int32_t* srcX, const int32_t* srcY) {
     if (!isSemiplanar420(dst->format) && dst->format != kUint8) return kUnsupported;
+    if (isUpsideDown(src)) return kInvalidArgument;
     renderQuad<true>(dst, rectangleOf(dstX, dstY), src, srcX, srcY);
     return kOk;
 }
 
 Status QPanorama4ImageFunc_drawPartial_nocare(Image* dst, const int32_t* dstX, const int32_t* dstY,
                                               const Image* src, const int32_t* srcX, const int32_t* srcY) {
+    if (isUpsideDown(src)) return kInvalidArgument;
     renderQuad<false>(dst, rectangleOf(dstX, dstY), src, srcX, srcY);
     return kOk;
 }
@@ -419,6 +425,15 @@ Status QPanorama4ImageFunc_blockRender_nocare(Image* canvas, int32_t left, int32
                                               const Image* ccMap, const int32_t* ccX, const int32_t* ccY) {
     return renderBlock<false>(canvas, {left, top, width, height}, frame, srcX, srcY,
                               {weightMap, weightX, weightY}, {ccMap, ccX, ccY});
+}
+
+Status QPanorama4ImageFunc_blockRenderSteps(QPanorama4BlockSteps* out, const int32_t* xs, const int32_t* ys,
+                                            int32_t width, int32_t height) {
+    if (width < 1 || height < 1) return kInvalidArgument;
+    const RowPairPath path(xs, ys, width, height);
+    const LinePath first = path.luma(0, 0), second = path.luma(0, 1), change = path.luma(1, 0) - first;
+    *out = {change.x, change.y, change.dx, change.dy, first.dx, first.dy, second.dx, second.dy};
+    return kOk;
 }
 
 }  // namespace KAV_ENGINE

@@ -5,6 +5,7 @@
 
 #include "core/numbers.h"
 #include "image/image.h"
+#include "image_proc/planes.h"
 #include "qpanorama4/canvas/lines.h"
 #include "qpanorama4/canvas/quad_path.h"
 
@@ -109,6 +110,7 @@ Status blendQuad(Image* canvas, const int32_t* dstX, const int32_t* dstY, const 
                  const ScaledMap& colours) {
     const Rectangle to = rectangleOf(dstX, dstY);
     if (to.empty()) return kOk;
+    if (isUpsideDown(frame)) return kInvalidArgument;
     RowBlender<how, corrects> blender(frame, weights, colours);
     for (int32_t row = 0; row < to.height; ++row) {
         const int32_t y = to.top + row;
@@ -191,6 +193,7 @@ Status QPanorama4ImageFunc_blendPartial_nocare2(Image* canvas, const int32_t* ds
                                                 const Image* weightMap, int32_t sx, int32_t sy) {
     const Rectangle to = rectangleOf(dstX, dstY);
     if (to.empty()) return kOk;
+    if (isUpsideDown(frame)) return kInvalidArgument;
     const ScaledMap weights{weightMap, sx, sy};
     Image chroma = {};
     Image_initSubImageUV(&chroma, frame, 0, 0, frame->width, frame->height);

@@ -6,7 +6,8 @@
 //
 // The rectangle lies inside the canvas. Calls on rectangles with even edges that do not overlap may run at
 // once. The functions without `_nocare` leave pixels unchanged whose sample lies outside the source; the
-// others rely on every sample, with its right and lower neighbours, lying inside.
+// others rely on every sample, with its right and lower neighbours, lying inside. What is sampled
+// between pixels must not have a negative pitch.
 #pragma once
 
 #include "core/status.h"
@@ -99,5 +100,17 @@ Status QPanorama4ImageFunc_blockRender_nocare(Image* canvas, int32_t left, int32
                                               const int32_t* weightX, const int32_t* weightY,
                                               const Image* ccMap, const int32_t* ccX, const int32_t* ccY)
     KAV_SYMBOL(QPanorama4ImageFunc_blockRender_nocare);
+
+// How the rows of a block run through a source, two at a time, in Q15.
+struct QPanorama4BlockSteps {
+    int32_t pairStepX, pairStepY;  // from the start of one pair to that of the next
+    int32_t stepGrowX, stepGrowY;  // what each further pair adds to the following steps
+    int32_t dx0, dy0, dx1, dy1;    // from pixel to pixel in the first two rows
+};
+
+// For a block of this size with these corners (Q12, indexed by Corner). An empty one is refused.
+Status QPanorama4ImageFunc_blockRenderSteps(QPanorama4BlockSteps* out, const int32_t* xs, const int32_t* ys,
+                                            int32_t width, int32_t height)
+    KAV_SYMBOL(QPanorama4ImageFunc_blockRenderSteps);
 
 }  // namespace KAV_ENGINE

@@ -1,6 +1,6 @@
 #include "qpanorama4/canvas/lines.h"
 
-#include "support/test_image.h"
+#include "support/plain_samples.h"
 
 namespace KAV_ENGINE {
 namespace {
@@ -33,6 +33,21 @@ TEST(CanvasLines, LumaIsBilinearInsideAndKeptOutside) {
     EXPECT_EQ(render(QP4R_render_line_uint8, {7, 7}, src, 0, -1, kPixel), (Bytes{7, 7}));
     EXPECT_EQ(render(QP4R_render_line_uint8, {7, 7}, src, 0, kPixel, kPixel), (Bytes{7, 7}));
     EXPECT_EQ(render(QP4R_render_line_uint8, {7, 7}, src, INT32_MAX, 0, INT32_MAX), (Bytes{7, 7}));
+}
+
+TEST(CanvasLines, RefuseRowsThatRunBackwards) {
+    TestImage src(kUint88, 40, 8);
+    src->plane0 = rowOf(src, 7);
+    src->pitch0 = -src->pitch0;
+    uint8_t line[32] = {};
+    for (Render function :
+         {QP4R_render_line_uint8, QP4R_render_line_uint8_nocare, QP4R_render_line_uint88_nocare,
+          QP4R_render_line_uint88nn, QP4R_render_line_uint88nn_nocare})
+        EXPECT_EQ(function(line, 32, src, 0, 0, kPixel, 0), kInvalidArgument);
+    for (Blend function :
+         {QP4R_blend_line_uint8, QP4R_blend_line_uint8_nocare, QP4R_blend_line_uint88,
+          QP4R_blend_line_uint88_nocare, QP4R_blend_line_uint88nn, QP4R_blend_line_uint88nn_nocare})
+        EXPECT_EQ(function(line, 32, src, 0, 0, kPixel, 0, 0, 32768), kInvalidArgument);
 }
 
 TEST(CanvasLines, OnlyFourEmptyNeighboursGiveAnEmptyPixel) {
@@ -87,6 +102,88 @@ TEST(CanvasLines, GroupsStayWithinALevelOfSinglePixels) {
                 EXPECT_NEAR(chroma[i], 20 + 2 * x + i % 2 + 2 * at, 2) << i << " " << dx << " " << dy;
             }
         }
+    }
+}
+
+enum class Form { kLuma, kPairs, kNearestPairs };
+
+struct LineFunction {
+    Render render;
+    Blend blend;
+    Form form;
+    bool testsBounds;
+    int32_t groupsBelow;  // the step along the row; 0: no groups
+};
+
+constexpr LineFunction kLineFunctions[] = {
+    {QP4R_render_line_uint8, nullptr, Form::kLuma, true, 0},
+    {QP4R_render_line_uint8_nocare, nullptr, Form::kLuma, false, 57344},
+    {QP4R_render_line_uint88_nocare, nullptr, Form::kPairs, false, 49152},
+    {QP4R_render_line_uint88nn, nullptr, Form::kNearestPairs, true, 0},
+    {QP4R_render_line_uint88nn_nocare, nullptr, Form::kNearestPairs, false, 0},
+    {nullptr, QP4R_blend_line_uint8, Form::kLuma, true, 0},
+    {nullptr, QP4R_blend_line_uint8_nocare, Form::kLuma, false, 49152},
+    {nullptr, QP4R_blend_line_uint88, Form::kPairs, true, 0},
+    {nullptr, QP4R_blend_line_uint88_nocare, Form::kPairs, false, 0},
+    {nullptr, QP4R_blend_line_uint88nn, Form::kNearestPairs, true, 0},
+    {nullptr, QP4R_blend_line_uint88nn_nocare, Form::kNearestPairs, false, 0},
+};
+
+// What becomes of a byte of pixel or pair `n` of `count`. The source's weight starts at w0 and grows by dw.
+int32_t plainByte(const LineFunction& f, int32_t old, const PlainPlane& src, const LinePath& line, int32_t n,
+                  int32_t count, int32_t w0, int32_t dw) {
+    const LinePath at = line.from(n);
+    if (f.form == Form::kNearestPairs ? !src.holds(at.centred()) : !src.holds(at, 1, 1)) return old;
+    const int32_t inGroup = src.ifGrouped(line, n, line.dx >= 0 && line.dx < f.groupsBelow ? count & ~7 : 0);
+    if (f.form != Form::kLuma) {
+        const int32_t sample = inGroup >= 0 ? inGroup
+                               : f.form == Form::kNearestPairs
+                                   ? src.under(at.centred())
+                                   : src.fine(at, f.blend && !f.testsBounds ? 1 << 19 : 0);
+        const int32_t weight = f.blend ? w0 + n * dw : 32768;
+        return (old * (32768 - weight) + sample * weight + 16384) >> 15;
+    }
+    const int32_t sample = inGroup >= 0 ? inGroup : src.coarse(at);
+    if (f.render) return f.testsBounds && src.isEmptyAround(at) ? 0 : std::max(sample, 1);
+    const int32_t share =
+        inGroup >= 0 ? (((w0 + (n & ~7) * dw) >> 1) + ((1 + n % 8 * dw) >> 1)) >> 7 : (w0 + n * dw) >> 8;
+    return mixed(sample, old, old == 0 ? 128 : std::clamp(share, 0, 128));
+}
+
+TEST(CanvasLines, GiveTheBytesOfPlainLoops) {
+    for (int32_t round = 0; round < 3 * kRounds; ++round) {
+        Dice dice(round);
+        const LineFunction& f = kLineFunctions[round % std::size(kLineFunctions)];
+        const int32_t count = dice.roll(1, 150), channels = f.form == Form::kLuma ? 1 : 2;
+        LinePath line = {dice.roll(0, 3 * kPixel), dice.roll(0, 3 * kPixel), toInt32(dice.zoom() * kPixel),
+                         toInt32(dice.slope() * kPixel)};
+        const int32_t across = (count - 1) * line.dx, down = (count - 1) * std::abs(line.dy);
+
+        // The source just holds the line, or a little more; where bounds are tested, maybe less.
+        const auto reach = [&](int32_t end) {
+            return std::max((end >> 15) + 2 + dice.roll(f.testsBounds ? -4 : 0, 5), 1);
+        };
+        const int32_t size[] = {reach(line.x + across), reach(line.y + down)};
+        if (line.dy < 0) line.y += down;
+        if (dice.oneIn(10)) line = {line.x + across, line.y, -line.dx, line.dy};
+        if (f.testsBounds) line = line.from(-dice.roll(0, 5));
+        const uint32_t limit = dice.oneIn(4) ? 2 : 256;  // with empty pixels
+        const FencedImage src(
+            TestImage(channels == 1 ? kUint8 : kUint88, size[0], size[1]).noise(round, limit));
+        TestImage dst(kUint8, count * channels, 2, kWideGap);
+        TestImage expected = dst.noise(2, limit);
+
+        const auto w0 = static_cast<uint16_t>(dice.roll(0, kPixel)),
+                   w1 = static_cast<uint16_t>(dice.roll(0, kPixel));
+        ASSERT_EQ(f.render ? f.render(dst->plane0, dst->width, src, line.x, line.y, line.dx, line.dy)
+                           : f.blend(dst->plane0, dst->width, src, line.x, line.y, line.dx, line.dy, w0, w1),
+                  kOk);
+        for (int32_t i = 0; i < dst->width; ++i) {
+            uint8_t& byte = expected.at(i, 0);
+            byte = toByte(plainByte(f, byte, PlainPlane::first(src, i % channels), line, i / channels, count,
+                                    w0, (w1 - w0) / count));
+        }
+        ASSERT_TRUE(haveSameBytes(dst, expected)) << "round " << round;
     }
 }
 

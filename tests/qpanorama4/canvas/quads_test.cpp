@@ -97,6 +97,15 @@ TEST(CanvasQuads, PathsFollowTheCorners) {
     }
 }
 
+TEST(CanvasQuads, StepsOfABlock) {
+    const int32_t xs[] = {0, 40960, 4096, 49152}, ys[] = {8192, 4096, 28672, 32768};
+    QPanorama4BlockSteps s;
+    ASSERT_EQ(QPanorama4ImageFunc_blockRenderSteps(&s, xs, ys, 10, 6), kOk);
+    EXPECT_EQ((Bytes{s.pairStepX, s.pairStepY, s.stepGrowX, s.stepGrowY, s.dx0, s.dy0, s.dx1, s.dy1}),
+              (Bytes{10922, 54613, 1092, 2184, 32768, -3276, 33314, -2184}));
+    EXPECT_EQ(QPanorama4ImageFunc_blockRenderSteps(&s, xs, ys, 10, 0), kInvalidArgument);
+}
+
 using Blend = Status (*)(Image*, const int32_t*, const int32_t*, const Image*, const int32_t*, const int32_t*,
                          const Image*, int32_t, int32_t);
 
