@@ -25,8 +25,8 @@ class StitcherBench {
         image_->proc = &proc_;
         image_->pel = pel_.get();
         image_->format = kYuv420Semiplanar;
-        image_->axis = 1;
-        image_->sense = 4;
+        image_->axis = kAxisX;
+        image_->sense = kSceneLeft;
         image_->maxSweep = 180.0;
         image_->shrinkRatio = shrink;
         image_->calcseamPixnum = 32400;

@@ -2,7 +2,7 @@
 // 1 to 8 workers. `ratio` compares with a memcpy of the frame.
 #include <vector>
 
-#include "qpanorama4/stitch/canvas_geometry.h"
+#include "qpanorama4/camera/angles.h"
 #include "support/beside_copy.h"
 #include "support/stitcher.h"
 

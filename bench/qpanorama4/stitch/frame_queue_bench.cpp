@@ -2,7 +2,7 @@
 // compares with a memcpy of the frame. `capture_MB` is the heap that a capture's stitcher takes.
 #include <cstring>
 
-#include "qpanorama4/stitch/canvas_geometry.h"
+#include "qpanorama4/camera/angles.h"
 #include "support/beside_copy.h"
 #include "support/stitcher.h"
 
@@ -20,14 +20,14 @@ void drawFrame(benchmark::State& state) {
     ScopedImage frame(&stitcher.env.heap), blendMap(&stitcher.env.heap), canvas(&stitcher.env.heap);
     frame.init(kYuv420Semiplanar, kFrameWidth, kFrameHeight);
     blendMap.init(kUint8, kFrameWidth / kShrink, kFrameHeight / kShrink);
-    canvas.init(kYuv420Semiplanar, stitcher->canvasSize[2], stitcher->canvasSize[3]);
+    canvas.init(kYuv420Semiplanar, stitcher->canvasSize.alongX.width, stitcher->canvasSize.alongX.height);
     const uint32_t usedByImages = Heap2_getUsedSize(&stitcher.env.heap) - usedBefore;
     const std::span<uint8_t> pixels(frame->plane0, kFrameWidth * kFrameHeight * 3 / 2);
     for (size_t i = 0; i < pixels.size(); ++i) pixels[i] = static_cast<uint8_t>(i * 37 >> 3 | 1);
     std::memset(blendMap->plane0, 254, blendMap->width * blendMap->height);  // never covered by the next
 
     QPanorama4ImageQueue* queue = &stitcher->queue;
-    queue->axis = 1;
+    queue->axis = kAxisX;
     QPanorama4ImageQueue_setOutput(queue, canvas);
     const Mvec8Real rotation = aboutY(-0.6);
     const Mvec8Real homography = translation(blendMap->width * 0.5, blendMap->height * 0.5) *

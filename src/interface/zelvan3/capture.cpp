@@ -29,10 +29,10 @@ Status prepareCapture(Zelvan3Context& context) {
 void turnPreviewCamera(Zelvan3Context& context, int32_t sense) {
     const int32_t rotation = context.outputRotation;
     if (sense == kSenseOpen || (rotation != 0 && rotation != 180 && !isTurned(rotation))) return;
-    const bool alongY = sense == kSceneDown || sense == kSceneUp;
+    const bool alongY = movesAlongY(sense);
     const bool isForward = rotation == 90 || rotation == (alongY ? 0 : 180);
     const double turn = 180.0 - (alongY ? context.aovy : context.aovx) / 2.0;
-    const bool isPositive = isForward == (sense == kSceneDown || sense == kSceneRight);
+    const bool isPositive = isForward == entersAtOrigin(sense);
     const float upright = alongY ? (isForward ? 90.0f : 270.0f) : isForward ? 180.0f : 0.0f;
     QPanorama4RenderParam_rotateZ(&context.previewCamera, upright);
     QPanorama4RenderParam_rotateY(&context.previewCamera, static_cast<float>(isPositive ? turn : -turn));

@@ -7,7 +7,7 @@
 #include "image_proc/planes.h"
 #include "interface/zelvan3/context.h"
 #include "math/raw_double.h"
-#include "qpanorama4/stitch/canvas_geometry.h"
+#include "qpanorama4/camera/angles.h"
 
 using namespace KAV_ENGINE;
 
@@ -83,7 +83,7 @@ Status describe(Image* image, const ImageDataEx* data, ImageFormat format) {
 // otherwise.
 int32_t columnsOfTurn(const Zelvan3Context& context) {
     const QPanorama4Image& stage = context.qpanorama.imageStage;
-    if (stage.axis == kAxisX) return stage.canvasSize[4] & ~1;
+    if (stage.axis == kAxisX) return stage.canvasSize.turnColumns & ~1;
     const double w = context.inputWidth, h = context.inputHeight;
     return toInt32(RawDouble_sqrt(w * w + h * h) / context.aovDiagonal * 360.0) & ~1;
 }

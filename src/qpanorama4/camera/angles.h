@@ -7,6 +7,11 @@ namespace KAV_ENGINE {
 
 constexpr double kPi = 3.14159265358979323846;
 
+// A viewing direction; z runs along the optical axis.
+struct Ray {
+    double x, y, z;
+};
+
 inline Mvec8Real operator*(const Mvec8Real& a, const Mvec8Real& b) {
     Mvec8Real product = {};
     Mvec8Real_mult(&product, &a, &b);

@@ -7,12 +7,12 @@
 #include "core/step_timer.h"
 #include "image_proc/planes.h"
 #include "math/raw_double.h"
+#include "qpanorama4/camera/angles.h"
 #include "qpanorama4/canvas/box_shrink.h"
 #include "qpanorama4/canvas/planes.h"
 #include "qpanorama4/capture/flow_path.h"
 #include "qpanorama4/capture/qpanorama4.h"
 #include "qpanorama4/capture/sensors.h"
-#include "qpanorama4/stitch/canvas_geometry.h"
 
 namespace KAV_ENGINE {
 
@@ -84,14 +84,13 @@ Mvec8Real estimatedRotation(QPanorama4* panorama) {
     QPanorama4Engine_outputRotMvecReal(&panorama->engine, &rotation);
     const int32_t sense = panorama->sweepSense;
     const double coefficient = panorama->zrotationCoeff;
-    const bool isScaled =
-        sense == kSceneDown || sense == kSceneRight || (sense != kSenseOpen && coefficient < 1.0);
+    const bool isScaled = entersAtOrigin(sense) || (sense != kSenseOpen && coefficient < 1.0);
     if (!isScaled) return rotation;
 
     const Mvec8Real& gravity = panorama->gravityRotation;
     const Mvec8Real level = rotation * gravity;
-    const auto scale = sense == kSceneDown || sense == kSceneUp ? QPanorama4_ScaleRotationMvec_vertical
-                                                                : QPanorama4_ScaleRotationMvec_horizontal;
+    const auto scale =
+        movesAlongY(sense) ? QPanorama4_ScaleRotationMvec_vertical : QPanorama4_ScaleRotationMvec_horizontal;
     scale(panorama, &rotation, &level, 1.0, 1.0, coefficient);
     return rotation * inverse(gravity);
 }
@@ -142,8 +141,7 @@ bool decideSweep(QPanorama4* panorama, const Mvec8Real& rotation) {
 }
 
 constexpr bool isAcross(int32_t axis, int32_t sense) {
-    return (axis == kAxisY && (sense == kSceneRight || sense == kSceneLeft)) ||
-           (axis == kAxisX && (sense == kSceneDown || sense == kSceneUp));
+    return (axis == kAxisY && movesAlongX(sense)) || (axis == kAxisX && movesAlongY(sense));
 }
 
 void passSweepOn(QPanorama4* panorama) {
@@ -160,7 +158,7 @@ void passSweepOn(QPanorama4* panorama) {
 bool wentBack(const QPanorama4* panorama, double x, double y) {
     const int32_t axis = panorama->imageStage.axis;
     const bool isFirst = panorama->prevCenterX == kNoCenter || panorama->prevCenterY == kNoCenter;
-    if (isFirst || (axis != kAxisX && axis != kAxisY)) return false;
+    if (isFirst || !isStitcherAxis(axis)) return false;
     const double advance = axis == kAxisX ? x - panorama->prevCenterX : y - panorama->prevCenterY;
     const int32_t direction =
         sweepDirection(panorama->sweepAxis, panorama->sweepSense, panorama->outputRotation);

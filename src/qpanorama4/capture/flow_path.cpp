@@ -206,7 +206,7 @@ Status QPanorama4_addImageDOF2(QPanorama4* panorama, Image* frame) {
         if (status == kOk) status = QPanorama4DistortionCorrection_process(lens, corrected, frame);
         frame = corrected;
     }
-    const bool isUpright = panorama->sweepSense == kSceneDown || panorama->sweepSense == kSceneUp;
+    const bool isUpright = movesAlongY(panorama->sweepSense);
     if (status == kOk) status = warpToCylinder(panorama->pel, rolled, frame, panorama->focal, !isUpright);
     ScopedFlow still(panorama->env);
     if (status == kOk) status = QP4Flow_init(still, kNodes, kNodes);

@@ -3,7 +3,7 @@
 #include <algorithm>
 
 #include "math/raw_double.h"
-#include "qpanorama4/stitch/canvas_geometry.h"
+#include "qpanorama4/camera/angles.h"
 
 namespace KAV_ENGINE {
 

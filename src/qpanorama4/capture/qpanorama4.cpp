@@ -107,7 +107,7 @@ Status QPanorama4_init(QPanorama4* panorama, int32_t width, int32_t height, doub
     stage->calcseamPixnum = panorama->seamPixnum & ~1;
     stage->format = format;
     stage->rotation = panorama->outputRotation;
-    if (panorama->sweepAxis == kAxisX || panorama->sweepAxis == kAxisY) {
+    if (isStitcherAxis(panorama->sweepAxis)) {
         stage->axis = canvasAxis(panorama->sweepAxis, panorama->outputRotation);
     }
     return QPanorama4Image_init(stage, width, height, aov);
@@ -132,17 +132,17 @@ Status QPanorama4_getRecommendedOutputSize(QPanorama4* panorama, int32_t* width,
         return kOk;
     }
     const int32_t stageAxis = panorama->imageStage.axis;
-    if (stageAxis != kAxisX && stageAxis != kAxisY) return kInvalidState;
-    const int32_t* size = panorama->imageStage.canvasSize + (stageAxis == kAxisX ? 2 : 0);
-    *width = size[0];
-    *height = size[1];
+    if (!isStitcherAxis(stageAxis)) return kInvalidState;
+    const CanvasSizes& sizes = panorama->imageStage.canvasSize;
+    const CanvasSize size = stageAxis == kAxisX ? sizes.alongX : sizes.alongY;
+    *width = size.width;
+    *height = size.height;
     return kOk;
 }
 
 Status QPanorama4_getCurrentCenter(QPanorama4* panorama, double* x, double* y) {
     *x = *y = 0.0;
-    const bool isKnown = panorama->sweepSense != kSenseOpen &&
-                         (panorama->sweepAxis == kAxisX || panorama->sweepAxis == kAxisY);
+    const bool isKnown = panorama->sweepSense != kSenseOpen && isStitcherAxis(panorama->sweepAxis);
     if (!isKnown) return kFailure;
     const Mvec8Real rotation = panorama->currentRotation * panorama->gravityRotation;
     return QPanorama4Image_getCenter(&panorama->imageStage, x, y, &rotation);

@@ -11,34 +11,14 @@
 #include "kavori/zelvan3.h"
 #include "motion/motion_matrix.h"
 #include "qpanorama4/camera/rotation_estimator.h"
-#include "qpanorama4/stitch/canvas_geometry.h"
 #include "qpanorama4/stitch/stitcher.h"
+#include "qpanorama4/stitch/sweep.h"
 
 namespace KAV_ENGINE {
 
 struct ParallelExecutor;
 struct Pel;
 struct FlowPath;
-
-// How the view moves over the frame. The stitcher's axis is that of the canvas: on an output turned by 90 or
-// 270 degrees the two are exchanged.
-enum SweepAxis : int32_t {
-    kAxisOpen = 0,
-    kAxisX = 1,
-    kAxisY = 2,
-    kAxisOpenFlow = 3,  // the same three for frames that are drawn through a flow grid
-    kAxisXFlow = 4,
-    kAxisYFlow = 5,
-};
-
-// Where the scene moves in the frames; the camera turns the other way.
-enum SweepSense : int32_t {
-    kSenseOpen = 0,
-    kSceneDown = 1,
-    kSceneUp = 2,
-    kSceneRight = 3,
-    kSceneLeft = 4,
-};
 
 constexpr int32_t kDrawnRotations = 8;
 constexpr int32_t kNoCenter = -0x40000000;
@@ -141,8 +121,8 @@ constexpr int32_t sweepDirection(int32_t sweepAxis, int32_t sweepSense, int32_t 
         {KAVORI_SWEEP_LEFT, KAVORI_SWEEP_UP, KAVORI_SWEEP_RIGHT, KAVORI_SWEEP_DOWN},
         {KAVORI_SWEEP_RIGHT, KAVORI_SWEEP_DOWN, KAVORI_SWEEP_LEFT, KAVORI_SWEEP_UP}};
     const int32_t turns = isTurned(outputRotation) || outputRotation == 180 ? outputRotation / 90 : 0;
-    if (sweepSense >= kSceneDown && sweepSense <= kSceneLeft) return kDirections[sweepSense - 1][turns];
-    if (sweepAxis != kAxisX && sweepAxis != kAxisY) return KAVORI_SWEEP_ANY;
+    if (isKnownSense(sweepSense)) return kDirections[sweepSense - kSceneDown][turns];
+    if (!isStitcherAxis(sweepAxis)) return KAVORI_SWEEP_ANY;
     return canvasAxis(sweepAxis, outputRotation) == kAxisX ? KAVORI_SWEEP_HORIZONTAL : KAVORI_SWEEP_VERTICAL;
 }
 

@@ -5,9 +5,9 @@
 
 #include "math/raw_double.h"
 #include "motion/rotation.h"
+#include "qpanorama4/camera/angles.h"
 #include "qpanorama4/canvas/block_warp.h"
 #include "qpanorama4/capture/qpanorama4.h"
-#include "qpanorama4/stitch/canvas_geometry.h"
 
 namespace KAV_ENGINE {
 

@@ -4,7 +4,8 @@
 #include "core/heap.h"
 #include "motion/motion_matrix.h"
 #include "qpanorama4/camera/align_kernels.h"
-#include "qpanorama4/stitch/canvas_geometry.h"
+#include "qpanorama4/camera/angles.h"
+#include "qpanorama4/canvas/quads.h"
 
 namespace KAV_ENGINE {
 

@@ -8,11 +8,11 @@
 #include "core/step_timer.h"
 #include "image/pixel_fill.h"
 #include "math/raw_double.h"
+#include "qpanorama4/camera/angles.h"
 #include "qpanorama4/canvas/blur.h"
 #include "qpanorama4/canvas/planes.h"
 #include "qpanorama4/canvas/warp.h"
 #include "qpanorama4/stitch/blend_map.h"
-#include "qpanorama4/stitch/canvas_geometry.h"
 #include "qpanorama4/stitch/faces.h"
 #include "qpanorama4/stitch/seam_search.h"
 #include "qpanorama4/stitch/stitcher.h"
@@ -20,8 +20,6 @@
 namespace KAV_ENGINE {
 
 namespace {
-
-constexpr int32_t kMargin = 4;  // of the seam images around the frame
 
 // Faces that look further away from the camera than this cannot be in view.
 bool isInView(const QPanorama4Image* image, const Mvec8Real& faceToCamera) {
@@ -53,7 +51,7 @@ Status splitInHalves(QPanorama4Image* image, Image* blendMap) {
                                  {0, middleY, width, height},
                                  {0, 0, middleX, height},
                                  {middleX, 0, width, height}};
-    const int32_t* half = halves[image->sense >= 1 && image->sense <= 4 ? image->sense : 0];
+    const int32_t* half = halves[isKnownSense(image->sense) ? image->sense : kSenseOpen];
     ImageUint8_clear(blendMap, 0);
     for (int32_t y = half[kTop]; y < half[kBottom]; ++y) {
         std::fill(rowOf(blendMap, y) + half[kLeft], rowOf(blendMap, y) + half[kRight], uint8_t{255});
@@ -81,8 +79,8 @@ void chooseSeamBand(QPanorama4Image* image, int32_t width, int32_t height) {
     band[kLeft] = band[kTop] = 0;
     band[kRight] = width;
     band[kBottom] = height;
-    if (sense == 1 || sense == 2) setBand(&band[kTop], &band[kBottom], height, ratio);
-    if (sense == 3 || sense == 4) setBand(&band[kLeft], &band[kRight], width, ratio);
+    if (movesAlongY(sense)) setBand(&band[kTop], &band[kBottom], height, ratio);
+    if (movesAlongX(sense)) setBand(&band[kLeft], &band[kRight], width, ratio);
 }
 
 // Draws the frame and what the faces hold into the band of the two views, as the frame's camera sees them.
@@ -96,10 +94,10 @@ Status drawViews(QPanorama4Image* image, const Image* work, const FaceMapping* t
                     Image_initSubImage(&frameBand, frame, band[kLeft], band[kTop], width, height);
     if (status != kOk) return status;
 
-    const double scaleX = static_cast<double>(work->width) / (panorama->width - 2 * kMargin);
-    const double scaleY = static_cast<double>(work->height) / (panorama->height - 2 * kMargin);
+    const double scaleX = static_cast<double>(work->width) / (panorama->width - 2 * kSeamMargin);
+    const double scaleY = static_cast<double>(work->height) / (panorama->height - 2 * kSeamMargin);
     const Mvec8Real viewToWork =
-        Mvec8Real{{scaleX, 0, 0, 0, scaleY, 0, 0, 0, 1}, {}} * translation(-kMargin, -kMargin);
+        Mvec8Real{{scaleX, 0, 0, 0, scaleY, 0, 0, 0, 1}, {}} * translation(-kSeamMargin, -kSeamMargin);
     const Mvec8Real bandToWork = viewToWork * translation(band[kLeft], band[kTop]);
     timer.print({1910, 2087});
     status = QPanorama4ImageFunc_render(image->pel, image->heap, &frameBand, work, &bandToWork) |
@@ -119,10 +117,10 @@ Status drawViews(QPanorama4Image* image, const Image* work, const FaceMapping* t
 
 // Softens the seam and brings the map to the frame's size.
 Status finishBlendMap(QPanorama4Image* image, Image* blendMap, const Image* seamMap) {
-    const int32_t width = seamMap->width - 2 * kMargin, height = seamMap->height - 2 * kMargin;
+    const int32_t width = seamMap->width - 2 * kSeamMargin, height = seamMap->height - 2 * kSeamMargin;
     const double sigma = RawDouble_sqrt(static_cast<double>(width) * height / 129600.0) * 1.2;
     Image view = {};
-    Status status = Image_initSubImage(&view, seamMap, kMargin, kMargin, width, height);
+    Status status = Image_initSubImage(&view, seamMap, kSeamMargin, kSeamMargin, width, height);
     if (status != kOk) return status;
     status = QPanorama4ImageFunc_blur_uint8_pel(image->pel, image->heap, &view, &view, sigma);
     if (status != kOk) return status;
@@ -137,8 +135,8 @@ Status searchBlendMap(QPanorama4Image* image, Image* blendMap, const Image* work
     if (image->calcseamPixnum < 1) return kUnsupported;
     Status status = ImageProc_getSizeArea(&width, &height, work->width, work->height, image->calcseamPixnum);
     if (status != kOk) return status;
-    width = (width + 2 * kMargin) & ~3;
-    height = (height + 2 * kMargin) & ~3;
+    width = (width + 2 * kSeamMargin) & ~3;
+    height = (height + 2 * kSeamMargin) & ~3;
     if (width < kSmallestSide || height < kSmallestSide) return kUnsupported;
 
     Image *panorama = &image->seamImages[kPanoramaView], *frame = &image->seamImages[kFrameView];

@@ -71,16 +71,17 @@ void attenuateShifts(const Image* shifts, const Image* sides) {
 
 // Lets the corrections fade away from the seam: both images stay as they are elsewhere.
 Status fadeCorrections(QPanorama4Image* image, const Image* map) {
-    constexpr int32_t kRadius = 15, kMargin = 4;
-    const int32_t width = map->width - 2 * kMargin, height = map->height - 2 * kMargin;
+    constexpr int32_t kRadius = 15;
+    const int32_t width = map->width - 2 * kSeamMargin, height = map->height - 2 * kSeamMargin;
     Image inner = {};
     ScopedImage sides(image->heap);
-    Status status = Image_initSubImage(&inner, map, kMargin, kMargin, width, height);
+    Status status = Image_initSubImage(&inner, map, kSeamMargin, kSeamMargin, width, height);
     if (status == kOk) status = sides.init(kUint8, width, height);
     if (status == kOk) status = boxMean(image->pel, image->heap, sides, &inner, kRadius);
     if (status != kOk) return status;
     if (image->useLuminanceCorrection) {
-        status = Image_initSubImage(&image->colorView, &image->colorMap, kMargin, kMargin, width, height);
+        status =
+            Image_initSubImage(&image->colorView, &image->colorMap, kSeamMargin, kSeamMargin, width, height);
         if (status == kOk) attenuateColors(&image->colorView, sides);
     }
     if (image->useDeformMap) {

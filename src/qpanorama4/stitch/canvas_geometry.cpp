@@ -62,11 +62,11 @@ void layOutCanvas(QPanorama4ImageQueue* queue, int32_t width, int32_t height, do
         std::swap(across, down);
         std::swap(acrossScale, downScale);
     }
-    const int32_t canvasSize[] = {
-        canvasLength(across * kSpareRoom),      canvasLength(sweep * acrossScale * gain),
-        canvasLength(sweep * downScale * gain), canvasLength(down * kSpareRoom),
-        toInt32(gain * downScale * 360.0),      toInt32(downScale * 360.0)};
-    std::copy_n(canvasSize, 6, queue->canvasSize);
+    queue->canvasSize = {
+        .alongY = {canvasLength(across * kSpareRoom), canvasLength(sweep * acrossScale * gain)},
+        .alongX = {canvasLength(sweep * downScale * gain), canvasLength(down * kSpareRoom)},
+        .turnColumns = toInt32(gain * downScale * 360.0),
+        .turnRows = toInt32(downScale * 360.0)};
     queue->radAcross1 = kPi / (downScale * 180.0);
     queue->radAlong1 = 2.0 * kPi / (gain * downScale * 360.0);
     queue->radAcross2 = kPi / (acrossScale * 180.0);
@@ -75,30 +75,31 @@ void layOutCanvas(QPanorama4ImageQueue* queue, int32_t width, int32_t height, do
 
 int32_t panoramaOffset(const QPanorama4ImageQueue* queue) {
     const int32_t sense = queue->sense, rotation = queue->rotation;
-    if (sense < 1 || sense > 4) return 0;
-    const bool isMirrored = rotation == 180 || rotation == (sense <= 2 ? 270 : 90);
-    const int32_t half = isMirrored ? -queue->halfOffset[sense - 1] : queue->halfOffset[sense - 1];
-    if (half > 0 && queue->axis == 2) return half - queue->canvasSize[1];
-    if (half < 0 && queue->axis == 1) return half + queue->canvasSize[2];
+    if (!isKnownSense(sense)) return 0;
+    const bool isMirrored = rotation == 180 || rotation == (movesAlongY(sense) ? 270 : 90);
+    const int32_t half = (isMirrored ? -1 : 1) * queue->halfOffset[sense - kSceneDown];
+    if (half > 0 && queue->axis == kAxisY) return half - queue->canvasSize.alongY.height;
+    if (half < 0 && queue->axis == kAxisX) return half + queue->canvasSize.alongX.width;
     return half;
 }
 
 CanvasPoint levelCenter(const QPanorama4ImageQueue* queue, CanvasPoint previous, bool alongX,
                         const Mvec8Real* rotation) {
-    const int32_t* size = queue->canvasSize;
     const int32_t offset = panoramaOffset(queue);
     const bool isFirst = previous.x < 0.0 && previous.y < 0.0;
     const Mvec8Real canvasOfCamera = inverse(cameraOfCanvas(queue, rotation));
     Ray ray;
     Mvec8Real_trans3DReal(&canvasOfCamera, &ray.x, &ray.y, &ray.z, 0.0, 0.0, 1.0);
+    const auto [width, height] = alongX ? queue->canvasSize.alongX : queue->canvasSize.alongY;
+    const int32_t turn = alongX ? queue->canvasSize.turnColumns : queue->canvasSize.turnRows;
     if (alongX) {
         const double x = RawDouble_atan2(ray.x, ray.z) / queue->radAlong1 + offset;
-        const double y = (angleOfSine(ray.y) + queue->pitchOffset) / queue->radAcross1 + size[3] * 0.5;
-        return {isFirst ? ontoCanvas(x, size[4], size[2], true) : nearestTo(previous.x, x, size[4]), y};
+        const double y = (angleOfSine(ray.y) + queue->pitchOffset) / queue->radAcross1 + height * 0.5;
+        return {isFirst ? ontoCanvas(x, turn, width, true) : nearestTo(previous.x, x, turn), y};
     }
-    const double x = angleOfSine(ray.x) / queue->radAcross2 + size[0] * 0.5;
+    const double x = angleOfSine(ray.x) / queue->radAcross2 + width * 0.5;
     const double y = RawDouble_atan2(ray.y, ray.z) / queue->radAlong2 - offset;
-    return {x, isFirst ? ontoCanvas(y, size[5], size[1], false) : nearestTo(previous.y, y, size[5])};
+    return {x, isFirst ? ontoCanvas(y, turn, height, false) : nearestTo(previous.y, y, turn)};
 }
 
 Status QPanorama4ImageQueue_getCenter(QPanorama4ImageQueue* queue, double* x, double* y, double prevX,
@@ -112,15 +113,16 @@ Status QPanorama4ImageQueue_getCenter(QPanorama4ImageQueue* queue, double* x, do
 }
 
 Ray rayAlongX(const QPanorama4ImageQueue* queue, double x, double y, int32_t offset, double halfDiagonal) {
-    const double fromMiddle = y - queue->canvasSize[3] * 0.5;
+    const double fromMiddle = y - queue->canvasSize.alongX.height * 0.5;
     double across;
-    if (queue->projectionMode == 0) {
+    if (queue->projectionMode == kProjectLinear) {
         across = fromMiddle * queue->radAcross1 - queue->pitchOffset;
     } else {
         const double height = fromMiddle - queue->pitchOffset / queue->radAcross1;
         const auto radius = static_cast<float>(std::fabs(height) / halfDiagonal);
-        const double gain =
-            queue->projectionMode == 2 ? QPanorama4DistortionCorrection_getf(&queue->lens, radius) : 1.0;
+        const double gain = queue->projectionMode == kProjectThroughLens
+                                ? QPanorama4DistortionCorrection_getf(&queue->lens, radius)
+                                : 1.0;
         across = RawDouble_atan2(height * gain, queue->focal);
     }
     const double along = (x - offset) * queue->radAlong1;
@@ -129,9 +131,9 @@ Ray rayAlongX(const QPanorama4ImageQueue* queue, double x, double y, int32_t off
 }
 
 Ray rayAlongY(const QPanorama4ImageQueue* queue, double x, double y, int32_t offset) {
-    const double fromMiddle = x - queue->canvasSize[0] * 0.5;
-    const double across = queue->projectionMode == 0 ? fromMiddle * queue->radAcross2
-                                                     : RawDouble_atan2(fromMiddle, queue->focal);
+    const double fromMiddle = x - queue->canvasSize.alongY.width * 0.5;
+    const double across = queue->projectionMode == kProjectLinear ? fromMiddle * queue->radAcross2
+                                                                  : RawDouble_atan2(fromMiddle, queue->focal);
     const double along = (y + offset) * queue->radAlong2;
     const double cosAcross = RawDouble_cos(across);
     return {RawDouble_sin(across), RawDouble_sin(along) * cosAcross, cosAcross * RawDouble_cos(along)};

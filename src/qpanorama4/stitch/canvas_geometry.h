@@ -4,6 +4,7 @@
 
 #include "qpanorama4/camera/angles.h"
 #include "qpanorama4/canvas/quads.h"
+#include "qpanorama4/stitch/sweep.h"
 
 namespace KAV_ENGINE {
 
@@ -15,11 +16,6 @@ constexpr int32_t kNodeStep = 32;  // canvas pixels between the nodes that frame
 Mvec8Real undoRotation(int32_t outputRotation);
 // Turns viewing directions of the canvas into those of a camera with this rotation.
 Mvec8Real cameraOfCanvas(const QPanorama4ImageQueue* queue, const Mvec8Real* rotation);
-
-// Whether an output rotation makes the frames' columns the rows of the canvas.
-constexpr bool isTurned(int32_t outputRotation) {
-    return outputRotation == 90 || outputRotation == 270;
-}
 
 constexpr double kSpareRoom = 1.1;  // across the sweep, for hands that do not keep level
 // Rounded up to a multiple of 16.
@@ -40,10 +36,6 @@ CanvasPoint levelCenter(const QPanorama4ImageQueue* queue, CanvasPoint previous,
 Status QPanorama4ImageQueue_getCenter(QPanorama4ImageQueue* queue, double* x, double* y, double prevX,
                                       double prevY, int32_t alongX, const Mvec8Real* rotation)
     KAV_SYMBOL(QPanorama4ImageQueue_getCenter);
-
-struct Ray {
-    double x, y, z;
-};
 
 // The viewing direction at a canvas position. `halfDiagonal` is that of the frame.
 Ray rayAlongX(const QPanorama4ImageQueue* queue, double x, double y, int32_t offset, double halfDiagonal);

@@ -14,7 +14,6 @@ namespace KAV_ENGINE {
 namespace {
 
 constexpr int32_t kShifts = 5, kNoShift = 2;  // -2 to 2 pixels
-constexpr int32_t kMargin = 4;                // around the pixels that get a shift
 
 // The pixels that are compared, as seen from the candidate shifts.
 struct Area {
@@ -23,9 +22,9 @@ struct Area {
 
 Area comparedArea(const Image* panorama, const int32_t* band) {
     constexpr int32_t kReach = 2;
-    return {std::max(band[kLeft], kMargin) + kReach, std::max(band[kTop], kMargin) + kReach,
-            std::min(band[kRight], panorama->width - 2 * kMargin) - kReach,
-            std::min(band[kBottom], panorama->height - 2 * kMargin) - kReach};
+    return {std::max(band[kLeft], kSeamMargin) + kReach, std::max(band[kTop], kSeamMargin) + kReach,
+            std::min(band[kRight], panorama->width - 2 * kSeamMargin) - kReach,
+            std::min(band[kBottom], panorama->height - 2 * kSeamMargin) - kReach};
 }
 
 struct Shift {
@@ -34,7 +33,7 @@ struct Shift {
 
 Shift shiftOf(int32_t candidate, int32_t sense) {
     const int32_t pixels = candidate - kNoShift;
-    return sense == 1 || sense == 2 ? Shift{0, pixels} : Shift{pixels, 0};
+    return movesAlongY(sense) ? Shift{0, pixels} : Shift{pixels, 0};
 }
 
 void compareRow(uint8_t* out, const Image* panorama, const Image* frame, const Image* colorMap,
@@ -93,14 +92,14 @@ Choice chooseShift(const int32_t* differences, bool isSeamMode) {
 }
 
 Status initMaps(QPanorama4Image* image, int32_t width, int32_t height) {
-    const int32_t innerWidth = width - 2 * kMargin, innerHeight = height - 2 * kMargin;
+    const int32_t innerWidth = width - 2 * kSeamMargin, innerHeight = height - 2 * kSeamMargin;
     Image* map = &image->deformMap;
     if (map->width != width || map->height != height) {
         const Status status = Image_init(map, width, height, nullptr, kUint88);
         if (status != kOk) return status;
         ImageUint88_clear(map, 128, 128);
     }
-    return Image_initSubImage(&image->deformView, map, kMargin, kMargin, innerWidth, innerHeight) |
+    return Image_initSubImage(&image->deformView, map, kSeamMargin, kSeamMargin, innerWidth, innerHeight) |
            Image_init(&image->deformWork, innerWidth, innerHeight, nullptr, kUint88);
 }
 
@@ -122,13 +121,13 @@ Status measureDeformMap(QPanorama4Image* image, const Image* panorama, const Ima
     if (status != kOk) return status;
     timer.print({5256, 5280});
 
-    image->deformScale = 1.0 / ((height - 2 * kMargin) * 32.0);
+    image->deformScale = 1.0 / ((height - 2 * kSeamMargin) * 32.0);
     forItems(image->pel, image->deformWork.height, [&](int32_t y) {
         uint8_t *shifts = rowOf(&image->deformWork, y), *confidence = rowOf(&image->deformView, y);
         for (int32_t x = 0; x < image->deformWork.width; ++x) {
             int32_t differences[kShifts];
             for (int32_t k = 0; k < kShifts; ++k) {
-                differences[k] = rowOf(&candidates[k], y + kMargin)[x + kMargin];
+                differences[k] = rowOf(&candidates[k], y + kSeamMargin)[x + kSeamMargin];
             }
             const Choice choice = chooseShift(differences, image->buildDeformMap != 0);
             const Shift shift = shiftOf(choice.candidate, image->sense);

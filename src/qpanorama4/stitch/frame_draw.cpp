@@ -151,7 +151,7 @@ Status fitNodes(QPanorama4DrawContext* draw, const Image* canvas, Heap2* heap) {
 }
 
 bool canDraw(const QPanorama4ImageQueue* queue) {
-    return queue->canvas && (queue->axis == 1 || queue->axis == 2);
+    return queue->canvas && isStitcherAxis(queue->axis);
 }
 
 struct Center {
@@ -162,7 +162,7 @@ struct Center {
 Center aim(QPanorama4DrawContext* draw, QPanorama4ImageQueue* queue, const QPanorama4ImageQueueSlot* slot) {
     draw->queue = queue;
     draw->slot = slot;
-    draw->alongX = queue->axis == 1;
+    draw->alongX = queue->axis == kAxisX;
     draw->offset = panoramaOffset(queue);
     draw->camera = cameraOfCanvas(queue, &slot->rotation);
 

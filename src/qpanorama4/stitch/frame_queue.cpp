@@ -38,10 +38,10 @@ void levelColumns(QPanorama4ImageQueue* queue, const Mvec8Real* rotation) {
         float& offset = queue->columnOffsets[column];
         offset -= static_cast<float>(0.2 * distance / count * (offset + toMiddle));
     };
-    if (queue->sense == 1) {
+    if (queue->sense == kSceneDown) {
         const int32_t begin = std::clamp(toInt32(1.0 + (center.x + 31.0) / kNodeStep), 0, count);
         for (int32_t i = begin; i < count; ++i) level(i, i - begin);
-    } else if (queue->sense == 2) {
+    } else if (queue->sense == kSceneUp) {
         const int32_t end = std::clamp(toInt32(center.x / kNodeStep - 1.0), 0, count);
         for (int32_t i = 0; i < end; ++i) level(i, end - 1 - i);
     }

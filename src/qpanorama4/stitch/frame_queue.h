@@ -9,6 +9,7 @@
 #include "image_proc/image_proc.h"
 #include "motion/motion_matrix.h"
 #include "qpanorama4/camera/lens_model.h"
+#include "qpanorama4/stitch/sweep.h"
 
 namespace KAV_ENGINE {
 
@@ -43,20 +44,27 @@ struct QPanorama4DrawContext {
 
 constexpr int32_t kQueueSlots = 4;
 
+// How the canvas shows the angles across the sweep. Other values count as kProjectPerspective.
+enum ProjectionMode : int32_t {
+    kProjectLinear = 0,
+    kProjectPerspective = 1,
+    kProjectThroughLens = 2,
+};
+
 struct QPanorama4ImageQueue {
     QPanorama4ImageQueueSlot slots[kQueueSlots];
     int32_t head, tail;  // the oldest frame, and the slot for the next one; equal when none waits
     QPanorama4DrawContext draw;
     double focal;
     Image* canvas;
-    int32_t canvasSize[6];  // see QPanorama4Image
-    int32_t halfOffset[4];
+    CanvasSizes canvasSize;
+    int32_t halfOffset[4];         // of the frame, for each sense
     double radAcross1, radAlong1;  // radians per canvas pixel, sweeps along x
     double radAcross2, radAlong2;  // sweeps along y
     double pitchOffset;
-    int32_t projectionMode;  // 0 linear, 1 perspective across the sweep, 2 perspective with the lens
-    int32_t axis;            // 1: the sweep runs along canvas x, 2: along canvas y
-    int32_t sense;
+    int32_t projectionMode;  // a ProjectionMode
+    int32_t axis;            // a SweepAxis, on the canvas
+    int32_t sense;           // a SweepSense
     int32_t prevCenterX, prevCenterY;
     QPanorama4DistortionCorrection lens;
     int32_t rotation;  // of the output in degrees: 0, 90, 180 or 270

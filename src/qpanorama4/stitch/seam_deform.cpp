@@ -10,10 +10,10 @@
 #include "image_proc/planes.h"
 #include "image_proc/warp.h"
 #include "math/raw_double.h"
+#include "qpanorama4/camera/angles.h"
 #include "qpanorama4/canvas/blur.h"
 #include "qpanorama4/canvas/box_shrink.h"
 #include "qpanorama4/canvas/quads.h"
-#include "qpanorama4/stitch/canvas_geometry.h"
 #include "qpanorama4/stitch/frame_queue.h"
 
 namespace KAV_ENGINE {

@@ -20,12 +20,7 @@ constexpr uint8_t kFrameAbsent = 128, kPanoramaAbsent = 255;
 
 // For these senses the seam runs along the rows, and it is searched in a transposed image.
 bool isLevelSeam(int32_t sense) {
-    return sense == 1 || sense == 2;
-}
-
-// For these the frame lies left of the seam, or above it.
-bool isFrameFirst(int32_t sense) {
-    return sense == 1 || sense == 3;
+    return movesAlongY(sense);
 }
 
 int32_t costOf(int32_t panoramaLuma, int32_t frameLuma, int32_t difference) {
@@ -146,13 +141,14 @@ Status searchSeam(QPanorama4Image* image, int32_t* seam, StepTimer* timer) {
     return kOk;
 }
 
-// The value of a pixel that lies `distance` behind the last one before the seam.
+// The value of a pixel that lies `distance` behind the last one before the seam. A frame that comes
+// first lies left of the seam, or above it.
 uint8_t sideOf(int32_t distance, bool isFrameFirst) {
     return distance == 0 ? 128 : (distance < 0) == isFrameFirst ? 255 : 0;
 }
 
 void writeSides(QPanorama4Image* image, Image* map, const int32_t* seam) {
-    const bool isLevel = isLevelSeam(image->sense), frameFirst = isFrameFirst(image->sense);
+    const bool isLevel = isLevelSeam(image->sense), frameFirst = entersAtOrigin(image->sense);
     const Image* cost = &image->seamImages[isLevel ? kFrameCost : kSearchCost];
     forItems(image->pel, map->height, [&](int32_t y) {
         uint8_t* sides = rowOf(map, y);
@@ -302,7 +298,7 @@ Status rateSeamPixels(QPanorama4Image* image, const Image* panorama, const Image
 }
 
 Status cutSeam(QPanorama4Image* image, Image* map) {
-    if (image->sense < 1 || image->sense > 4) return growSides(image, map);
+    if (!isKnownSense(image->sense)) return growSides(image, map);
     if (!isLevelSeam(image->sense)) return cutAcrossSweep(image, map);
     StepTimer timer(kStitcherFile, "make_blendmap_vertical");
     timer.print(2971);

@@ -1,7 +1,5 @@
 #include "qpanorama4/stitch/stitcher.h"
 
-#include <algorithm>
-
 #include "core/numbers.h"
 #include "core/step_timer.h"
 #include "math/raw_double.h"
@@ -87,7 +85,7 @@ Status QPanorama4Image_init(QPanorama4Image* image, int32_t width, int32_t heigh
     queue->pel = image->pel;
     queue->executor = image->executor;
     layOutCanvas(queue, width, height, image->maxSweep, image->aspectRatioGain);
-    std::copy_n(queue->canvasSize, 6, image->canvasSize);
+    image->canvasSize = queue->canvasSize;
     Status status = QPanorama4ImageQueue_init(queue, width, height, image->format);
     if (status == kOk) status = QPanorama4ImageQueue_setOutput(queue, image->canvas);
     return status == kOk ? initFaces(image) : status;
@@ -116,7 +114,7 @@ Status QPanorama4Image_addImage(QPanorama4Image* image, Image* frame, Image* wor
 Status QPanorama4Image_getCenter(QPanorama4Image* image, double* x, double* y, const Mvec8Real* rotation) {
     QPanorama4ImageQueue* queue = &image->queue;
     return QPanorama4ImageQueue_getCenter(queue, x, y, queue->prevCenterX, queue->prevCenterY,
-                                          image->axis != 2, rotation);
+                                          image->axis != kAxisY, rotation);
 }
 
 Status QPanorama4Image_end(QPanorama4Image* image) {

@@ -12,7 +12,9 @@ constexpr char kStitcherFile[] = "qpanorama4/kav_zlv3_qpanorama4_image";  // as 
 
 enum { kMaxFaces = 26, kSeamImages = 8 };
 
-// The images that a seam is searched in. They show the frame's view with a margin of 4 pixels.
+constexpr int32_t kSeamMargin = 4;
+
+// The images that a seam is searched in. They show the frame's view with kSeamMargin pixels around it.
 enum SeamImage {
     kPanoramaView,  // what the faces hold
     kFrameView,
@@ -36,11 +38,9 @@ struct QPanorama4Image {
     double shrinkRatio;                              // frame size over work size
     double maxSweep;                                 // degrees
     QPanorama4ImageQueue queue;
-    // Width and height for sweeps along y, width and height for sweeps along x, columns and rows of 360
-    // degrees.
-    int32_t canvasSize[6];
+    CanvasSizes canvasSize;
     Image deformMap, deformView, deformWork;  // kUint88, 128: no shift
-    Image colorMap, colorView;                // 128: no change; the views leave out 4 pixels on every side
+    Image colorMap, colorView;                // 128: no change; the views leave out the margin
     Image blendMap;                           // of the current frame: 255 takes the frame, 0 keeps the canvas
     int32_t useDeformMap;
     int32_t useLuminanceCorrection;
@@ -52,8 +52,8 @@ struct QPanorama4Image {
     Image* canvas;
     int32_t outputAttached;
     int32_t width, height;  // of the frames
-    int32_t axis;           // 0 undecided, 1: the sweep runs along canvas x, 2: along canvas y
-    int32_t sense;          // 0 undecided, 1 to 4
+    int32_t axis;           // a SweepAxis, on the canvas
+    int32_t sense;          // a SweepSense
     int32_t format;
     int32_t rotation;  // of the output in degrees: 0, 90, 180 or 270
     int32_t seamBand[4];

@@ -1,7 +1,7 @@
 #include "qpanorama4/capture/sensors.h"
 
+#include "qpanorama4/camera/angles.h"
 #include "qpanorama4/capture/qpanorama4.h"
-#include "qpanorama4/stitch/canvas_geometry.h"
 #include "support/test_env.h"
 #include "support/test_image.h"
 

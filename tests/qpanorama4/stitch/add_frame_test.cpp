@@ -4,8 +4,8 @@
 #include <limits>
 
 #include "motion/gyro_scene.h"
+#include "qpanorama4/camera/angles.h"
 #include "qpanorama4/stitch/blend_map.h"
-#include "qpanorama4/stitch/canvas_geometry.h"
 #include "qpanorama4/stitch/deform_map.h"
 #include "qpanorama4/stitch/stitcher.h"
 #include "support/test_env.h"
@@ -20,8 +20,8 @@ constexpr double kAov = 77.0;
 
 // How the camera turns for each sense, with the new part of the view at the top, bottom, left and right.
 Mvec8Real turned(int32_t sense, double degrees) {
-    const double angle = (sense == 2 || sense == 3 ? 1 : -1) * degrees * kPi / 180;
-    return sense <= 2 ? aboutX(angle) : aboutY(angle);
+    const double angle = (sense == kSceneUp || sense == kSceneRight ? 1 : -1) * degrees * kPi / 180;
+    return movesAlongX(sense) ? aboutY(angle) : aboutX(angle);
 }
 
 // A stitcher whose frames have work resolution.
@@ -37,7 +37,7 @@ class FrameStitch {
         image.shrinkRatio = 1.0;
         image.maxSweep = 180.0;
         image.calcseamPixnum = 32400;
-        image.axis = sense <= 2 ? 2 : 1;
+        image.axis = movesAlongX(sense) ? kAxisX : kAxisY;
         image.sense = sense;
         EXPECT_EQ(kOk, QPanorama4Image_init(&image, kWidth, kHeight, kAov));
     }
@@ -101,7 +101,7 @@ TEST(FrameStitch, SeamRunsThroughTheOverlap) {
 
 // Somebody stands in the middle of the second frame who was not there before.
 TEST(FrameStitch, SeamGoesAroundWhatHasMoved) {
-    for (int32_t sense = 1; sense <= 4; ++sense) {
+    for (int32_t sense = kSceneDown; sense <= kSceneLeft; ++sense) {
         FrameStitch stitch(sense);
         ASSERT_EQ(kOk, stitch.add(turned(sense, 0)));
         const Mvec8Real rotation = turned(sense, 5);
@@ -144,7 +144,7 @@ TEST(FrameStitch, EvensOutBrightness) {
 
 // What the faces have kept of a slow sweep agrees with the last frame, in place and in colour.
 TEST(FrameStitch, StaysTrueOverManyFrames) {
-    for (int32_t sense = 1; sense <= 4; ++sense) {
+    for (int32_t sense = kSceneDown; sense <= kSceneLeft; ++sense) {
         FrameStitch stitch(sense);
         stitch.image.useLuminanceCorrection = 1;
         int32_t strongest = 0;
@@ -190,21 +190,21 @@ TEST(FrameStitch, SplitsTheViewWhenItCannotSearch) {
                  {32400, 1e9, false}};
     const Mvec8Real rotations[] = {turned(4, 0), turned(4, 1)};
     const TestImage frames[] = {FrameStitch::frameAt(rotations[0]), FrameStitch::frameAt(rotations[1])};
-    for (int32_t sense = 0; sense <= 4; ++sense) {
+    for (int32_t sense = kSenseOpen; sense <= kSceneLeft; ++sense) {
         for (const auto& c : cases) {
             FrameStitch stitch(sense);
             stitch.image.calcseamPixnum = c.pixels;
             stitch.image.seamsearchRatio = c.ratio;
             for (int32_t i = 0; i < 2; ++i) ASSERT_EQ(kOk, stitch.add(frames[i], rotations[i]));
-            if (!c.isStraight || (sense == 0 && c.pixels == 32400)) continue;
+            if (!c.isStraight || (sense == kSenseOpen && c.pixels == 32400)) continue;
             const int32_t corners[][2] = {{255, 255}, {255, 0}, {0, 255}, {255, 0}, {0, 255}};
-            const int32_t x = sense <= 2 ? kWidth / 2 : kWidth - 1,
-                          y = sense <= 2 ? kHeight - 1 : kHeight / 2;
+            const int32_t x = movesAlongX(sense) ? kWidth - 1 : kWidth / 2,
+                          y = movesAlongX(sense) ? kHeight / 2 : kHeight - 1;
             EXPECT_EQ(corners[sense][0], stitch.blendMap.at(kWidth - 1 - x, kHeight - 1 - y)) << sense;
             EXPECT_EQ(corners[sense][1], stitch.blendMap.at(x, y)) << sense;
-            if (sense == 0) continue;
-            const int32_t beforeX = sense <= 2 ? 5 : kWidth / 2 - 4,
-                          beforeY = sense <= 2 ? kHeight / 2 - 4 : 5;
+            if (sense == kSenseOpen) continue;
+            const int32_t beforeX = movesAlongX(sense) ? kWidth / 2 - 4 : 5,
+                          beforeY = movesAlongX(sense) ? 5 : kHeight / 2 - 4;
             EXPECT_EQ(corners[sense][0], stitch.blendMap.at(beforeX, beforeY)) << sense << ' ' << c.pixels;
         }
     }
@@ -227,7 +227,7 @@ TEST(FrameStitch, GivesTheSameWithAnyWorkers) {
         }
         EXPECT_EQ(hashes[0][0], hashes[1][0]);
         EXPECT_EQ(hashes[0][1], hashes[1][1]);
-        EXPECT_EQ(sense == 2 ? 2536171587 : 1647270533, hashes[0][0]) << "on every machine";
+        EXPECT_EQ(sense == kSceneUp ? 2536171587 : 1647270533, hashes[0][0]) << "on every machine";
     }
 }
 
@@ -238,17 +238,17 @@ TEST(FrameStitch, MeasuresShiftsAlongTheSweep) {
             TestImage panorama(kYuv420Semiplanar, kWidth, kHeight), frame = panorama;
             panorama.noise().fill([&](int32_t x, int32_t y) { return panorama.at(x, y) & 128 ? 240 : 20; });
             frame.fill([&](int32_t x, int32_t y) {
-                const int32_t u = std::clamp(sense == 3 ? x - shift : x, 0, kWidth - 1);
-                return panorama.at(u, std::clamp(sense == 1 ? y - shift : y, 0, kHeight - 1));
+                const int32_t u = std::clamp(sense == kSceneRight ? x - shift : x, 0, kWidth - 1);
+                return panorama.at(u, std::clamp(sense == kSceneDown ? y - shift : y, 0, kHeight - 1));
             });
-            const int32_t band[] = {sense == 3 ? 32 : 0, sense == 1 ? 32 : 0, sense == 3 ? 128 : kWidth,
-                                    sense == 1 ? 88 : kHeight};
+            const int32_t band[] = {sense == kSceneRight ? 32 : 0, sense == kSceneDown ? 32 : 0,
+                                    sense == kSceneRight ? 128 : kWidth, sense == kSceneDown ? 88 : kHeight};
             std::copy_n(band, 4, stitch.image.seamBand);
             stitch.image.useDeformMap = 1;
             ASSERT_EQ(kOk, measureDeformMap(&stitch.image, panorama, frame));
             const uint8_t* pair = rowOf(&stitch.image.deformWork, kHeight / 2 - 4) + 2 * (kWidth / 2 - 4);
-            EXPECT_NEAR(128 + (sense == 3 ? 32 * shift : 0), pair[0], 2);
-            EXPECT_NEAR(128 + (sense == 1 ? 32 * shift : 0), pair[1], 2);
+            EXPECT_NEAR(128 + (sense == kSceneRight ? 32 * shift : 0), pair[0], 2);
+            EXPECT_NEAR(128 + (sense == kSceneDown ? 32 * shift : 0), pair[1], 2);
 
             stitch.image.buildDeformMap = 1;
             TestImage map(kUint8, kWidth, kHeight);

@@ -33,7 +33,10 @@ TEST(CanvasGeometry, LaysOutTheCanvasAsTheOutputIsTurned) {
     };
     for (const auto& c : cases) {
         const QPanorama4ImageQueue queue = queueOf(c.rotation, 1, 1);
-        EXPECT_EQ(c.size, std::vector<int32_t>(queue.canvasSize, queue.canvasSize + 6)) << c.rotation;
+        const auto& [alongY, alongX, columns, rows] = queue.canvasSize;
+        EXPECT_EQ(c.size,
+                  (std::vector{alongY.width, alongY.height, alongX.width, alongX.height, columns, rows}))
+            << c.rotation;
         EXPECT_EQ((std::vector<int32_t>{30, -30, -50, 50}),
                   std::vector<int32_t>(queue.halfOffset, queue.halfOffset + 4));
     }
@@ -55,17 +58,17 @@ TEST(CanvasGeometry, StartsTheCanvasAtTheFirstFrame) {
 }
 
 TEST(CanvasGeometry, FollowsTheFrameAroundTheCircle) {
-    for (const int32_t axis : {1, 2}) {
-        QPanorama4ImageQueue queue = queueOf(0, axis, axis == 1 ? 4 : 2);
-        const double turn = axis == 1 ? queue.canvasSize[4] : queue.canvasSize[5];
-        const double start = axis == 1 ? 50.0 : 30.0;
+    for (const int32_t axis : {kAxisX, kAxisY}) {
+        QPanorama4ImageQueue queue = queueOf(0, axis, axis == kAxisX ? kSceneLeft : kSceneUp);
+        const double turn = axis == kAxisX ? queue.canvasSize.turnColumns : queue.canvasSize.turnRows;
+        const double start = axis == kAxisX ? 50.0 : 30.0;
         double x = -1.0, y = -1.0;
         for (int32_t degrees = 0; degrees <= 720; degrees += 30) {
             const double angle = degrees * kPi / 180.0;
-            const Mvec8Real rotation = axis == 1 ? aboutY(-angle) : aboutX(angle);
-            ASSERT_EQ(kOk, QPanorama4ImageQueue_getCenter(&queue, &x, &y, x, y, axis == 1, &rotation));
-            EXPECT_NEAR(start + turn * degrees / 360.0, axis == 1 ? x : y, 1.5) << degrees;
-            EXPECT_NEAR(axis == 1 ? 40.0 : 56.0, axis == 1 ? y : x, 1e-6);
+            const Mvec8Real rotation = axis == kAxisX ? aboutY(-angle) : aboutX(angle);
+            ASSERT_EQ(kOk, QPanorama4ImageQueue_getCenter(&queue, &x, &y, x, y, axis == kAxisX, &rotation));
+            EXPECT_NEAR(start + turn * degrees / 360.0, axis == kAxisX ? x : y, 1.5) << degrees;
+            EXPECT_NEAR(axis == kAxisX ? 40.0 : 56.0, axis == kAxisX ? y : x, 1e-6);
         }
     }
 }

@@ -20,7 +20,8 @@ struct Direction {
     int32_t axis, sense;
     int32_t cameraSign, canvasSign;
 };
-constexpr Direction kRight = {1, 4, -1, 1}, kLeft = {1, 3, 1, -1}, kDown = {2, 2, 1, 1}, kUp = {2, 1, -1, -1};
+constexpr Direction kRight = {kAxisX, kSceneLeft, -1, 1}, kLeft = {kAxisX, kSceneRight, 1, -1},
+                    kDown = {kAxisY, kSceneUp, 1, 1}, kUp = {kAxisY, kSceneDown, -1, -1};
 
 // A queue with workers and a canvas.
 class Sweep {
@@ -37,8 +38,8 @@ class Sweep {
         queue.sense = direction.sense;
         layOutCanvas(&queue, kWidth, kHeight, 200.0, 1.0);
         EXPECT_EQ(kOk, QPanorama4ImageQueue_init(&queue, kWidth, kHeight, kYuv420Semiplanar));
-        const int32_t* size = queue.canvasSize + (direction.axis == 1 ? 2 : 0);
-        canvas = std::make_unique<TestImage>(kYuv420Semiplanar, size[0], size[1]);
+        const CanvasSize size = direction.axis == kAxisX ? queue.canvasSize.alongX : queue.canvasSize.alongY;
+        canvas = std::make_unique<TestImage>(kYuv420Semiplanar, size.width, size.height);
         EXPECT_EQ(kOk, QPanorama4ImageQueue_setOutput(&queue, *canvas));
     }
     ~Sweep() {
@@ -57,7 +58,7 @@ class Sweep {
     }
     Status add(const Image* frame, double degrees, const Image* blendMap) {
         const double angle = direction_.cameraSign * degrees * kPi / 180.0;
-        const Mvec8Real rotation = direction_.axis == 1 ? aboutY(angle) : aboutX(angle);
+        const Mvec8Real rotation = direction_.axis == kAxisX ? aboutY(angle) : aboutX(angle);
         const Mvec8Real homography = translation(kMapWidth * 0.5, kMapHeight * 0.5) *
                                      rotationInPixels(rotation, kFocal * kMapWidth / kWidth);
         return QPanorama4ImageQueue_add(&queue, frame, blendMap, nullptr, nullptr, &rotation, &homography);
@@ -70,8 +71,8 @@ class Sweep {
     // On the canvas's middle line, counted along the sweep's axis.
     uint8_t middle(int32_t along) {
         const Image* image = *canvas;
-        return direction_.axis == 1 ? canvas->at(along, image->height / 2)
-                                    : canvas->at(image->width / 2, along);
+        return direction_.axis == kAxisX ? canvas->at(along, image->height / 2)
+                                         : canvas->at(image->width / 2, along);
     }
 
     QPanorama4ImageQueue queue;
@@ -92,7 +93,7 @@ TEST(FrameQueue, DrawsEveryFrameAtItsPlaceAndInOrder) {
     const double pixelsPerRadian = kHeight / (2.0 * std::atan(kHeight * 0.5 / kFocal));
 
     for (const Direction& direction : {kRight, kLeft, kDown, kUp}) {
-        const bool alongX = direction.axis == 1;
+        const bool alongX = direction.axis == kAxisX;
         const int32_t sign = direction.canvasSign, size = alongX ? kWidth : kHeight;
         // Each frame keeps the canvas in its last quarter.
         TestImage blendMap(kUint8, kMapWidth, kMapHeight);

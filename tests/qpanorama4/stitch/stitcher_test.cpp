@@ -3,7 +3,7 @@
 #include <cmath>
 #include <memory>
 
-#include "qpanorama4/stitch/canvas_geometry.h"
+#include "qpanorama4/camera/angles.h"
 #include "support/test_env.h"
 #include "support/test_image.h"
 #include "support/test_pel.h"
@@ -27,8 +27,8 @@ class Stitcher {
         image.shrinkRatio = kShrink;
         image.maxSweep = 180.0;
         image.calcseamPixnum = 8100;
-        image.axis = 1;
-        image.sense = 4;
+        image.axis = kAxisX;
+        image.sense = kSceneLeft;
     }
     ~Stitcher() {
         destruct_QPanorama4Image(&image);
@@ -89,8 +89,8 @@ TEST(Stitcher, DrawsTheFramesOfASweepAlikeWithAnyWorkers) {
     for (int32_t run = 0; run < 100; ++run) {
         Stitcher stitcher(0, run % 5);
         ASSERT_EQ(kOk, stitcher.init());
-        const int32_t* size = stitcher.image.canvasSize;
-        TestImage canvas(kYuv420Semiplanar, size[2], size[3]);
+        const CanvasSizes& size = stitcher.image.canvasSize;
+        TestImage canvas(kYuv420Semiplanar, size.alongX.width, size.alongX.height);
         stitcher.attach(canvas);
         for (int32_t i = 0; i < kFrames; ++i) {
             ASSERT_EQ(kOk, stitcher.add(50 + 40 * i, turnedRight(kStep * i)));
@@ -105,9 +105,10 @@ TEST(Stitcher, DrawsTheFramesOfASweepAlikeWithAnyWorkers) {
             double x, y;
             const Mvec8Real rotation = turnedRight(kStep * i);
             ASSERT_EQ(kOk, QPanorama4Image_getCenter(&stitcher.image, &x, &y, &rotation));
-            EXPECT_NEAR(kWidth / 2 + kStep * i * size[4] / 360.0, x, 0.2);
-            EXPECT_NEAR(size[3] / 2, y, 1e-6);
-            EXPECT_EQ(50 + 40 * i, canvas.at(static_cast<int32_t>(x), size[3] / 2)) << "frame " << i;
+            EXPECT_NEAR(kWidth / 2 + kStep * i * size.turnColumns / 360.0, x, 0.2);
+            EXPECT_NEAR(size.alongX.height / 2, y, 1e-6);
+            EXPECT_EQ(50 + 40 * i, canvas.at(static_cast<int32_t>(x), size.alongX.height / 2))
+                << "frame " << i;
         }
         int32_t rect[4];
         ASSERT_EQ(kOk, QPanorama4Image_getClippingRect(&stitcher.image, rect, canvas));
