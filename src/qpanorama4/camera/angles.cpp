@@ -18,7 +18,11 @@ Mvec8Real translation(double x, double y) {
 }
 
 Mvec8Real scaling(double factor) {
-    return {{factor, 0, 0, 0, factor, 0, 0, 0, 1}, {}};
+    return scaling(factor, factor);
+}
+
+Mvec8Real scaling(double x, double y) {
+    return {{x, 0, 0, 0, y, 0, 0, 0, 1}, {}};
 }
 
 Mvec8Real aboutX(double angle) {

@@ -21,6 +21,7 @@ inline Mvec8Real operator*(const Mvec8Real& a, const Mvec8Real& b) {
 Mvec8Real inverse(const Mvec8Real& m);
 Mvec8Real translation(double x, double y);
 Mvec8Real scaling(double factor);
+Mvec8Real scaling(double x, double y);
 Mvec8Real aboutX(double angle);
 Mvec8Real aboutY(double angle);
 Mvec8Real aboutZ(double angle);

@@ -18,11 +18,6 @@ namespace KAV_ENGINE {
 
 namespace {
 
-constexpr bool isDrawnByFlow(const QPanorama4* panorama) {
-    return panorama->sweepSense != kSenseOpen &&
-           (panorama->sweepAxis == kAxisXFlow || panorama->sweepAxis == kAxisYFlow);
-}
-
 // Full frames are not corrected: the estimator corrects the points that it tracks.
 void setLensOfEstimator(QPanorama4* panorama) {
     QPanorama4DistortionCorrection* lens = &panorama->imageStage.queue.lens;
@@ -194,7 +189,7 @@ void rememberDrawn(QPanorama4* panorama, const Mvec8Real& rotation) {
 }  // namespace
 
 Status QPanorama4_addImage(QPanorama4* panorama, int32_t* stop, Image* frame, double drawThreshold) {
-    StepTimer timer("qpanorama4/kav_zlv3_qpanorama4", "kav_zlv3_QPanorama4_addImage");
+    StepTimer timer(kCaptureFile, "kav_zlv3_QPanorama4_addImage");
     panorama->stitched = 0;
     timer.print(1361);
     setLensOfEstimator(panorama);

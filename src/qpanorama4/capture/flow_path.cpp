@@ -1,29 +1,29 @@
 #include "qpanorama4/capture/flow_path.h"
 
-#include <algorithm>
+#include <utility>
 
-#include "concurrent/pel_kernel.h"
-#include "core/numbers.h"
+#include "core/step_timer.h"
 #include "image_proc/planes.h"
+#include "math/raw_double.h"
 #include "motion/soft_gyro.h"
-#include "qpanorama4/canvas/blur.h"
 #include "qpanorama4/canvas/box_shrink.h"
-#include "qpanorama4/canvas/lines.h"
+#include "qpanorama4/canvas/planes.h"
+#include "qpanorama4/capture/flow_draw.h"
 #include "qpanorama4/capture/flow_grid.h"
 #include "qpanorama4/capture/qpanorama4.h"
+#include "qpanorama4/stitch/blend_map.h"
 #include "qpanorama4/stitch/canvas_geometry.h"
 
 namespace KAV_ENGINE {
 
 struct FlowPath {
     SoftGyro gyro;
-    Mvec8Real placement;  // from the canvas, turned as the frames are, to the last frame
+    Mvec8Real placement;  // from the canvas, turned as the frames are, to the last frame on its cylinder
 };
 
 namespace {
 
 constexpr int32_t kNodes = 31;
-constexpr uint8_t kFrameOnly = 128;
 
 class ScopedFlow {
   public:
@@ -31,33 +31,35 @@ class ScopedFlow {
     ~ScopedFlow() { destruct_QP4Flow(&flow_); }
     ScopedFlow(const ScopedFlow&) = delete;
     ScopedFlow& operator=(const ScopedFlow&) = delete;
+
+    Status init() { return QP4Flow_init(&flow_, kNodes, kNodes); }
     operator QP4Flow*() { return &flow_; }
 
   private:
     QP4Flow flow_;
 };
 
-struct Size {
-    int32_t width, height;
-};
-
-Size turnedCanvas(const QPanorama4* panorama) {
-    const Image* canvas = panorama->imageStage.canvas;
-    return isTurned(panorama->outputRotation) ? Size{canvas->height, canvas->width}
-                                              : Size{canvas->width, canvas->height};
+// In the frames.
+bool sweepsAlongX(const QPanorama4* panorama) {
+    return !movesAlongY(panorama->sweepSense);
 }
 
-Mvec8Real turnCanvas(const QPanorama4* panorama) {
+CanvasSize turnedCanvas(const QPanorama4* panorama) {
     const Image* canvas = panorama->imageStage.canvas;
-    const Size turned = turnedCanvas(panorama);
-    return translation(turned.width / 2, turned.height / 2) *
-           aboutZ(-panorama->outputRotation * kPi / 180.0) *
-           translation(-(canvas->width / 2), -(canvas->height / 2));
+    return isTurned(panorama->outputRotation) ? CanvasSize{canvas->height, canvas->width}
+                                              : CanvasSize{canvas->width, canvas->height};
+}
+
+Mvec8Real canvasToFrame(const QPanorama4* panorama) {
+    const Image* canvas = panorama->imageStage.canvas;
+    const CanvasSize turned = turnedCanvas(panorama);
+    return panorama->flowPath->placement * translation(turned.width / 2, turned.height / 2) *
+           undoRotation(panorama->outputRotation) * translation(-(canvas->width / 2), -(canvas->height / 2));
 }
 
 // At the edge where the sweep starts, in the middle across it.
 Mvec8Real firstPlacement(const QPanorama4* panorama) {
-    const Size canvas = turnedCanvas(panorama);
+    const CanvasSize canvas = turnedCanvas(panorama);
     const int32_t right = canvas.width - panorama->inputWidth, bottom = canvas.height - panorama->inputHeight;
     switch (panorama->sweepSense) {
         case kSceneDown:
@@ -71,186 +73,267 @@ Mvec8Real firstPlacement(const QPanorama4* panorama) {
     }
 }
 
-Status begin(QPanorama4* panorama) {
+void moveOn(FlowPath* path, const Mvec8Real& motion) {
+    path->placement = motion * path->placement;
+    Mvec8Real_normalize(&path->placement, &path->placement);
+}
+
+// Frames that went by while the sweep was open do not count: they were not drawn.
+bool isFirstFrame(const QPanorama4* panorama) {
+    return panorama->processedFrames == 0 || !panorama->flowPath;
+}
+
+// For a caller who has asked for output and given no canvas.
+Status makeOwnCanvas(QPanorama4* panorama, CanvasSize size, ImageFormat format) {
+    Image* canvas = &panorama->imageStage.ownCanvas;
+    QPanorama4_setOutputImage(panorama, nullptr);
+    Status status = Image_init(canvas, size.width, size.height, nullptr, format);
+    if (status == kOk) status = ImageProc_clear(&panorama->proc, canvas, 0, 128, 128);
+    return status == kOk ? QPanorama4_setOutputImage(panorama, canvas) : status;
+}
+
+Status beginSweep(QPanorama4* panorama, const Image* frame, CanvasSize ownSize) {
     releaseFlowPath(panorama);
-    HeapBlock<FlowPath> path(&panorama->env->heap, 1);
-    if (!path) return kOutOfMemory;
-    SoftGyro* gyro = &path[0].gyro;
+    QPanorama4Image* stage = &panorama->imageStage;
+    if (stage->outputAttached && (!stage->canvas || stage->canvas == &stage->ownCanvas)) {
+        const Status status = makeOwnCanvas(panorama, ownSize, frame->format);
+        if (status != kOk) return status;
+    }
+    if (!stage->canvas) return kInvalidState;
+    stage->axis = canvasAxis(sweepsAlongX(panorama) ? kAxisXFlow : kAxisYFlow, panorama->outputRotation);
+
+    panorama->flowPath = HeapBlock<FlowPath>(&panorama->env->heap, 1).release();
+    if (!panorama->flowPath) return kOutOfMemory;
+    panorama->flowPath->placement = firstPlacement(panorama);
+    SoftGyro* gyro = &panorama->flowPath->gyro;
     construct_SoftGyro(gyro, &panorama->env->heap);
-    gyro->targetPixels = panorama->inputWidth * panorama->inputHeight / 4;
+    gyro->targetPixels = frame->width * frame->height / 4;
     gyro->pointsPerLevel = 512;
     gyro->modelType = kRigid;
     gyro->estimator = kFitTwoPass;
     gyro->executor = panorama->executor;
-    path[0].placement = firstPlacement(panorama);
-    panorama->flowPath = path.release();
-    return SoftGyro_init(gyro, panorama->inputWidth, panorama->inputHeight);
+    return SoftGyro_init(gyro, frame->width, frame->height);
 }
 
-// Whether a pixel lies in the half of the frame that the sweep brings into view.
-bool isInNewHalf(int32_t sense, const Image* frame, int32_t x, int32_t y) {
-    switch (sense) {
-        case kSceneDown:
-            return y < frame->height / 2;
-        case kSceneUp:
-            return y >= frame->height / 2;
-        case kSceneRight:
-            return x < frame->width / 2;
-        default:
-            return x >= frame->width / 2;
-    }
+// Checks the frame, begins the sweep with the first one, and gives a copy without luma 0.
+Status takeIn(QPanorama4* panorama, Image* copy, const Image* frame, CanvasSize ownSize) {
+    if (!isSemiplanar420(frame->format)) return kUnsupported;
+    if (frame->width != panorama->inputWidth || frame->height != panorama->inputHeight)
+        return kInvalidArgument;
+    Status status = isFirstFrame(panorama) ? beginSweep(panorama, frame, ownSize) : kOk;
+    if (status != kOk) return status;
+    const Image* canvas = panorama->imageStage.canvas;
+    if (!canvas) return kInvalidState;
+    if (!isSemiplanar420(canvas->format)) return kUnsupported;
+    status = Image_copy(copy, frame);
+    return status == kOk ? QP4_max1(panorama->pel, copy, copy) : status;
 }
 
-Status weighFrame(const QPanorama4* panorama, Image* weights) {
-    const bool isFirst = panorama->processedFrames == 0;
-    for (int32_t y = 0; y < weights->height; ++y) {
-        for (int32_t x = 0; x < weights->width; ++x) {
-            const bool isDrawn = isFirst || isInNewHalf(panorama->sweepSense, weights, x, y);
-            rowOf(weights, y)[x] = isDrawn ? kFrameOnly : 0;
-        }
-    }
-    return QPanorama4ImageFunc_blur_uint8(panorama->executor, &panorama->env->heap, weights, weights, 1.8);
+// The first frame is drawn whole, the others from their middle on.
+Status weighFrame(QPanorama4* panorama, Image* map, const Image* frame, bool isFirst, uint8_t weight) {
+    const Status status = Image_init(map, frame->width, frame->height, nullptr, kUint8);
+    if (status != kOk) return status;
+    return splitInHalves(&panorama->imageStage, map, isFirst ? kSenseOpen : panorama->sweepSense, weight);
 }
 
-struct Drawing {
-    Image* canvas;
-    const Image *frame, *weights;
-    Mvec8Real toFrame;
-    const QP4Flow* flow;
+// A first frame that fails leaves the next one to begin the sweep.
+Status countFrame(QPanorama4* panorama, bool isFirst, Status status) {
+    if (status == kOk) ++panorama->processedFrames;
+    if (status != kOk && isFirst) releaseFlowPath(panorama);
+    return status;
+}
 
-    CanvasPoint source(int32_t x, int32_t y) const {
-        CanvasPoint at;
-        double dx, dy;
-        Mvec8Real_trans2DReal(&toFrame, &at.x, &at.y, x, y);
-        QP4Flow_getMotion(flow, &dx, &dy, at.x / frame->width, at.y / frame->height);
-        return {at.x + dx * frame->width, at.y + dy * frame->height};
-    }
-    uint16_t weightAt(const CanvasPoint& p) const {
-        const int32_t x = std::clamp(toInt32(p.x), 0, weights->width - 1);
-        return static_cast<uint16_t>(rowOf(weights, std::clamp(toInt32(p.y), 0, weights->height - 1))[x]
-                                     << 8);
-    }
-    bool isBeside(const CanvasPoint& a, const CanvasPoint& b) const {
-        return std::max(a.x, b.x) < 0.0 || std::max(a.y, b.y) < 0.0 || std::min(a.x, b.x) >= frame->width ||
-               std::min(a.y, b.y) >= frame->height;
-    }
+// Takes the lens distortion out of `frame` on the way.
+Status rollUp(QPanorama4* panorama, Image* rolled, Image* frame) {
+    QPanorama4DistortionCorrection* lens = &panorama->imageStage.queue.lens;
+    lens->pel = panorama->pel;
+    Status status = lens->tableSize != 0 ? QPanorama4DistortionCorrection_process(lens, frame, frame) : kOk;
+    if (status == kOk) status = Image_init(rolled, frame->width, frame->height, nullptr, frame->format);
+    if (status != kOk) return status;
+    return warpToCylinder(panorama->pel, rolled, frame, panorama->focal, sweepsAlongX(panorama));
+}
 
-    // From column `left` to before `right`.
-    void drawLine(int32_t y, int32_t left, int32_t right) const {
-        constexpr int32_t kNegligible = 2048;
-        const CanvasPoint from = source(left, y), to = source(right, y);
-        const uint16_t w0 = weightAt(from), w1 = weightAt(to);
-        if (isBeside(from, to) || std::max(w0, w1) <= kNegligible) return;
-        const auto fixed = [](double value) { return toInt32(value * 32768.0); };
-        const int32_t length = right - left, sx = fixed(from.x), sy = fixed(from.y);
-        const int32_t dx = fixed((to.x - from.x) / length), dy = fixed((to.y - from.y) / length);
-        QP4R_blend_line_uint8(rowOf(canvas, y) + left, length, frame, sx, sy, dx, dy, w0, w1);
-        if (y % 2 != 0) return;
-        const Image chroma = planeView(frame, 1);
-        QP4R_blend_line_uint88(rowOf(canvas, y / 2, 1) + left, length & ~1, &chroma, sx / 2, sy / 2, dx, dy,
-                               w0, w1);
-    }
+Status track(FlowPath* path, const Image* rolled, bool isFirst) {
+    if (isFirst) return SoftGyro_setBaseImage(&path->gyro, rolled);
+    Mvec8Real motion = {};
+    Status status = SoftGyro_addImage(&path->gyro, rolled);
+    if (status == kOk) status = SoftGyro_outputMvecReal(&path->gyro, &motion);
+    if (status == kOk) status = SoftGyro_setBaseImage(&path->gyro, rolled);
+    if (status == kOk) moveOn(path, motion);
+    return status;
+}
+
+// Of the frame's pixels since the last frame, counted from its centre.
+Status estimate(QPanorama4* panorama, Mvec8Real* motion, const Image* frame, bool isFirst) {
+    QPanorama4Engine* engine = &panorama->engine;
+    Image* work = &panorama->workFrame;
+    Status status = Image_init(work, panorama->workWidth, panorama->workHeight, nullptr, frame->format);
+    if (status == kOk)
+        status = QPanorama4ImageFunc_shrinkImage(panorama->executor, panorama->pel, work, frame);
+    if (status == kOk) status = QPanorama4Engine_addImage(engine, work, nullptr);
+    if (status != kOk) return status;
+    Mvec8Real_setIdentity(motion);
+    if (!isFirst) status = QPanorama4Engine_outputMvecReal(engine, motion);
+    const Mvec8Real toWork = translation(work->width * 0.5, work->height * 0.5) *
+                             scaling(static_cast<double>(work->width) / frame->width,
+                                     static_cast<double>(work->height) / frame->height);
+    *motion = inverse(toWork) * *motion * toWork;
+    return status;
+}
+
+// The place that a motion takes to (x, y).
+CanvasPoint originOf(const Mvec8Real& motion, double x, double y) {
+    const Mvec8Real back = inverse(motion);
+    CanvasPoint origin;
+    Mvec8Real_trans2DReal(&back, &origin.x, &origin.y, x, y);
+    return origin;
+}
+
+// A motion of the picture, in two parts. Only the rigid one may add up along the sweep: perspective would
+// swell the scene from frame to frame.
+struct SplitMotion {
+    Mvec8Real onCylinder;  // shifts and rolls the frame there
+    Mvec8Real rest;        // in the frame: what a tilt across the sweep does to the perspective
 };
 
-Status drawFrame(QPanorama4* panorama, const Image* frame, const QP4Flow* flow, const Mvec8Real& placement) {
-    ScopedImage weights(panorama->env);
-    Status status = weights.init(kUint8, frame->width, frame->height);
-    if (status == kOk) status = weighFrame(panorama, weights);
-    if (status != kOk) return status;
-    Image* canvas = panorama->imageStage.canvas;
-    const Drawing drawing = {canvas, frame, weights, placement * turnCanvas(panorama), flow};
-    constexpr int32_t kBand = 4, kSegment = 64;
-    return forItems(panorama->pel, (canvas->height + kBand - 1) / kBand, [&](int32_t band) {
-        const int32_t end = std::min((band + 1) * kBand, canvas->height);
-        for (int32_t y = band * kBand; y < end; ++y) {
-            for (int32_t x = 0; x < canvas->width; x += kSegment) {
-                drawing.drawLine(y, x, std::min(x + kSegment, canvas->width));
-            }
+// `motion` counts from the frame's centre, the parts from its corner.
+SplitMotion split(const QPanorama4* panorama, const Mvec8Real& motion) {
+    const bool alongX = sweepsAlongX(panorama);
+    const double focal = panorama->focal;
+
+    // A turn about the cylinder's axis is a mere shift on it.
+    const CanvasPoint centre = originOf(motion, 0.0, 0.0);
+    const double angle = RawDouble_atan2(alongX ? centre.x : centre.y, focal);
+    const Mvec8Real turn = rotationInPixels(alongX ? aboutY(-angle) : aboutX(angle), focal);
+    const Mvec8Real shift = alongX ? translation(-focal * angle, 0.0) : translation(0.0, -focal * angle);
+
+    const Mvec8Real remainder = motion * inverse(turn);
+    const CanvasPoint from = originOf(remainder, 0.0, 0.0), right = originOf(remainder, 1.0, 0.0);
+    const Mvec8Real sway =
+        aboutZ(-RawDouble_atan2(right.y - from.y, right.x - from.x)) * translation(-from.x, -from.y);
+
+    // The cylinder has as many pixels as the frame, so that it stretches the frame's middle.
+    const double length = alongX ? panorama->inputWidth : panorama->inputHeight;
+    const double stretch = length / (focal * angleOfView(length, focal) * kPi / 180.0);
+    const Mvec8Real toFrame = translation(panorama->inputWidth / 2, panorama->inputHeight / 2);
+    const Mvec8Real toCylinder = toFrame * (alongX ? scaling(stretch, 1.0) : scaling(1.0, stretch));
+    return {toCylinder * sway * shift * inverse(toCylinder),
+            toFrame * remainder * inverse(sway) * inverse(toFrame)};
+}
+
+// Adds `bend` in full on the seam, the frame's middle line across the sweep, and hardly any of it a tenth of
+// the frame away.
+void bendAtSeam(QP4Flow* flow, const QP4Flow* bend, bool alongX) {
+    constexpr double kSharpness = 200.0;
+    for (int32_t line = 0; line < kNodes; ++line) {
+        const double t = (line - (kNodes - 1) * 0.5) / (kNodes - 1);
+        const auto weight = static_cast<float>(RawDouble_incomplete_pow(1.0 - t * t, kSharpness));
+        for (int32_t i = 0; i < kNodes; ++i) {
+            const int32_t node = alongX ? i * kNodes + line : line * kNodes + i;
+            flow->grid[2 * node] += weight * bend->grid[2 * node];
+            flow->grid[2 * node + 1] += weight * bend->grid[2 * node + 1];
         }
-        return kOk;
-    });
-}
-
-Status checkFrame(const QPanorama4* panorama, const Image* frame) {
-    if (!panorama->imageStage.canvas) return kInvalidState;
-    if (!isSemiplanar420(frame->format) || !isSemiplanar420(panorama->imageStage.canvas->format)) {
-        return kUnsupported;
     }
-    return frame->width == panorama->inputWidth && frame->height == panorama->inputHeight ? kOk
-                                                                                          : kInvalidArgument;
 }
 
-// Moves the placement on, and draws the frame there.
-Status place(QPanorama4* panorama, const Image* frame, const QP4Flow* flow, const Mvec8Real& motion) {
-    Mvec8Real* placement = &panorama->flowPath->placement;
-    *placement = motion * *placement;
-    Mvec8Real_normalize(placement, placement);
-    const Status status = drawFrame(panorama, frame, flow, *placement);
-    ++panorama->processedFrames;
-    return status;
+// From the cylinder to the frame, bent so that the frame meets the last one. The grids lie over the full
+// frame: their nodes stand on even pixels, which are too far apart in the work frame.
+Status makeFlow(QPanorama4* panorama, QP4Flow* flow, const Image* frame, const Mvec8Real& rest) {
+    ScopedFlow bend(panorama->env);
+    const Status status = bend.init();
+    if (status != kOk) return status;
+    const int32_t size[] = {frame->width, frame->height};
+    QP4Flow_setCylindricalProj(flow, frame, size, panorama->focal, sweepsAlongX(panorama));
+    QP4Flow_setMvec(bend, frame, frame, &rest);
+    bendAtSeam(flow, bend, sweepsAlongX(panorama));
+    return kOk;
+}
+
+Status paintPreview(QPanorama4* panorama, bool isFirst) {
+    if (!panorama->preview) return kOk;
+    QPanorama4Image* stage = &panorama->imageStage;
+    const Image* work = &panorama->workFrame;
+    const Status status = weighFrame(panorama, &stage->blendMap, work, isFirst, 255);
+    if (status != kOk) return status;
+    const int32_t width = panorama->inputWidth, height = panorama->inputHeight;
+    const CanvasPoint centre = originOf(canvasToFrame(panorama), width * 0.5, height * 0.5);
+    return QPanorama4Image_rendPreview(stage, panorama->preview, width, height, centre.x, centre.y, work,
+                                       &stage->blendMap, &panorama->currentRotation);
+}
+
+// The stitcher's canvas for a sweep along the same axis.
+CanvasSize stitcherCanvas(const QPanorama4* panorama) {
+    const bool isWide = sweepsAlongX(panorama) != isTurned(panorama->outputRotation);
+    const CanvasSizes& sizes = panorama->imageStage.canvasSize;
+    return isWide ? sizes.alongX : sizes.alongY;
 }
 
 }  // namespace
 
-Status QPanorama4_addImageDOF2(QPanorama4* panorama, Image* frame) {
-    Status status = checkFrame(panorama, frame);
-    if (status != kOk) return status;
-    const bool isFirst = panorama->processedFrames == 0 || !panorama->flowPath;
-    if (isFirst) status = begin(panorama);
-    ScopedImage corrected(panorama->env), rolled(panorama->env);
-    if (status == kOk) status = rolled.init(frame->format, frame->width, frame->height);
-    QPanorama4DistortionCorrection* lens = &panorama->imageStage.queue.lens;
-    if (status == kOk && lens->tableSize != 0) {
-        lens->pel = panorama->pel;
-        status = corrected.init(frame->format, frame->width, frame->height);
-        if (status == kOk) status = QPanorama4DistortionCorrection_process(lens, corrected, frame);
-        frame = corrected;
-    }
-    const bool isUpright = movesAlongY(panorama->sweepSense);
-    if (status == kOk) status = warpToCylinder(panorama->pel, rolled, frame, panorama->focal, !isUpright);
-    ScopedFlow still(panorama->env);
-    if (status == kOk) status = QP4Flow_init(still, kNodes, kNodes);
-    if (status != kOk) return status;
+CanvasSize cylinderCanvas(const QPanorama4* panorama) {
+    const double w = panorama->inputWidth, h = panorama->inputHeight, sweep = panorama->imageStage.maxSweep;
+    const bool alongX = panorama->sweepAxis == kAxisXFlow;
+    CanvasSize size = {canvasLength(alongX ? w * sweep / angleOfView(w, panorama->focal) : w * kSpareRoom),
+                       canvasLength(alongX ? h * kSpareRoom : h * sweep / angleOfView(h, panorama->focal))};
+    if (isTurned(panorama->outputRotation)) std::swap(size.width, size.height);
+    return size;
+}
 
-    Mvec8Real motion;
-    Mvec8Real_setIdentity(&motion);
-    SoftGyro* gyro = &panorama->flowPath->gyro;
-    if (!isFirst) {
-        status = SoftGyro_addImage(gyro, rolled);
-        if (status == kOk) status = SoftGyro_outputMvecReal(gyro, &motion);
-    }
-    if (status == kOk) status = SoftGyro_setBaseImage(gyro, rolled);
-    return status == kOk ? place(panorama, rolled, still, motion) : status;
+Status QPanorama4_addImageDOF2(QPanorama4* panorama, Image* frame) {
+    StepTimer timer(kCaptureFile, "kav_zlv3_QPanorama4_addImageDOF2");
+    const bool isFirst = isFirstFrame(panorama);
+    ScopedImage copy(panorama->env), rolled(panorama->env), weights(panorama->env);
+    ScopedFlow still(panorama->env);
+    Status status = takeIn(panorama, copy, frame, stitcherCanvas(panorama));
+    if (status == kOk) status = rollUp(panorama, rolled, copy);
+    timer.print();
+    if (status == kOk) status = still.init();
+    if (status == kOk) status = weighFrame(panorama, weights, frame, isFirst, kFrameOnly);
+    timer.print();
+    if (status == kOk) status = track(panorama->flowPath, rolled, isFirst);
+    timer.print();
+    if (status != kOk) return countFrame(panorama, isFirst, status);
+
+    Image* canvas = panorama->imageStage.canvas;
+    const int32_t whole[] = {0, 0, canvas->width & ~1, canvas->height};
+    status = drawThroughFlow(panorama->pel, canvas, whole, {rolled, weights, canvasToFrame(panorama), still});
+    timer.print();
+    return countFrame(panorama, isFirst, status);
 }
 
 Status QPanorama4_addImageDOF2_(QPanorama4* panorama, Image* frame) {
-    Status status = checkFrame(panorama, frame);
-    if (status != kOk) return status;
-    const bool isFirst = panorama->processedFrames == 0 || !panorama->flowPath;
-    if (isFirst) status = begin(panorama);
-    Image* work = &panorama->workFrame;
-    if (status == kOk) {
-        status = Image_init(work, panorama->workWidth, panorama->workHeight, nullptr, frame->format);
-    }
-    if (status == kOk) {
-        status = QPanorama4ImageFunc_shrinkImage(panorama->executor, panorama->pel, work, frame);
-    }
-    ScopedFlow cylinder(panorama->env);
-    if (status == kOk) status = QP4Flow_init(cylinder, kNodes, kNodes);
-    if (status != kOk) return status;
-    const int32_t size[] = {frame->width, frame->height};
-    QP4Flow_setCylindricalProj(cylinder, frame, size, panorama->focal, panorama->sweepAxis == kAxisXFlow);
+    StepTimer timer(kCaptureFile, "kav_zlv3_QPanorama4_addImageDOF2_");
+    const bool isFirst = isFirstFrame(panorama);
+    ScopedImage copy(panorama->env), weights(panorama->env);
+    ScopedFlow flow(panorama->env);
+    Status status = takeIn(panorama, copy, frame, cylinderCanvas(panorama));
+    if (status == kOk) status = weighFrame(panorama, weights, frame, isFirst, kFrameOnly);
+    timer.print();
+    Mvec8Real motion = {};
+    if (status == kOk) status = estimate(panorama, &motion, frame, isFirst);
+    timer.print();
+    if (status != kOk) return countFrame(panorama, isFirst, status);
 
-    QPanorama4Engine* engine = &panorama->engine;
-    Mvec8Real motion;
-    Mvec8Real_setIdentity(&motion);
-    QPanorama4Engine_addImage(engine, work, nullptr);
-    if (!isFirst) status = QPanorama4Engine_outputMvecReal(engine, &motion);
-    if (status != kOk) return status;
-    QPanorama4Engine_outputRotMvecReal(engine, &panorama->currentRotation);
-    const double ratio = static_cast<double>(frame->width) / work->width;
-    status = place(panorama, frame, cylinder, scaling(ratio) * motion * scaling(1.0 / ratio));
-    return status | QPanorama4Engine_addKeyframe(engine, work, &panorama->currentRotation);
+    const SplitMotion parts = split(panorama, motion);
+    status = flow.init();
+    if (status == kOk) status = makeFlow(panorama, flow, frame, parts.rest);
+    timer.print();
+    if (status != kOk) return countFrame(panorama, isFirst, status);
+    moveOn(panorama->flowPath, parts.onCylinder);
+    QPanorama4Engine_outputRotMvecReal(&panorama->engine, &panorama->currentRotation);
+
+    Image* canvas = panorama->imageStage.canvas;
+    const FlowFrame source = {copy, weights, canvasToFrame(panorama), flow};
+    int32_t window[4];
+    findWindow(window, canvas, source);
+    status = drawThroughFlow(panorama->pel, canvas, window, source);
+    timer.print();
+    status |= paintPreview(panorama, isFirst);
+    timer.print();
+    status |=
+        QPanorama4Engine_addKeyframe(&panorama->engine, &panorama->workFrame, &panorama->currentRotation);
+    timer.print();
+    return countFrame(panorama, isFirst, status);
 }
 
 void releaseFlowPath(QPanorama4* panorama) {

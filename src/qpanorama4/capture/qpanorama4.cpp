@@ -1,12 +1,11 @@
 #include "qpanorama4/capture/qpanorama4.h"
 
 #include <cmath>
-#include <utility>
 
 #include "core/numbers.h"
 #include "image/pixel_fill.h"
+#include "qpanorama4/camera/angles.h"
 #include "qpanorama4/capture/flow_path.h"
-#include "qpanorama4/stitch/canvas_geometry.h"
 
 namespace KAV_ENGINE {
 
@@ -28,16 +27,6 @@ bool isUsable(const QPanorama4* panorama) {
 int32_t workSide(int32_t side, double shrinkRatio) {
     const double size = side / shrinkRatio;
     return size >= 2.0 && size <= kLargestSide ? toInt32(size) & ~1 : 0;
-}
-
-// The canvas of a sweep that is drawn through a flow grid.
-void cylinderSize(const QPanorama4* panorama, int32_t* width, int32_t* height) {
-    const double w = panorama->inputWidth, h = panorama->inputHeight, sweep = panorama->imageStage.maxSweep;
-    const bool alongX = panorama->sweepAxis == kAxisXFlow;
-    const double length = alongX ? w * sweep / angleOfView(w, panorama->focal) : w * kSpareRoom;
-    const double across = alongX ? h * kSpareRoom : h * sweep / angleOfView(h, panorama->focal);
-    *width = canvasLength(length);
-    *height = canvasLength(across);
 }
 
 }  // namespace
@@ -125,16 +114,10 @@ Status QPanorama4_setOutputImage(QPanorama4* panorama, Image* canvas) {
 
 Status QPanorama4_getRecommendedOutputSize(QPanorama4* panorama, int32_t* width, int32_t* height) {
     *width = *height = 0;
-    const int32_t axis = panorama->sweepAxis;
-    if (panorama->sweepSense != kSenseOpen && (axis == kAxisXFlow || axis == kAxisYFlow)) {
-        cylinderSize(panorama, width, height);
-        if (isTurned(panorama->outputRotation)) std::swap(*width, *height);
-        return kOk;
-    }
-    const int32_t stageAxis = panorama->imageStage.axis;
-    if (!isStitcherAxis(stageAxis)) return kInvalidState;
-    const CanvasSizes& sizes = panorama->imageStage.canvasSize;
-    const CanvasSize size = stageAxis == kAxisX ? sizes.alongX : sizes.alongY;
+    const QPanorama4Image* stage = &panorama->imageStage;
+    if (!isDrawnByFlow(panorama) && !isStitcherAxis(stage->axis)) return kInvalidState;
+    const CanvasSize stitched = stage->axis == kAxisX ? stage->canvasSize.alongX : stage->canvasSize.alongY;
+    const CanvasSize size = isDrawnByFlow(panorama) ? cylinderCanvas(panorama) : stitched;
     *width = size.width;
     *height = size.height;
     return kOk;
@@ -159,6 +142,7 @@ Status QPanorama4_setPreviewImage(QPanorama4* panorama, Image* preview) {
 
 Status QPanorama4_rendPreviewImage(QPanorama4* panorama) {
     if (!panorama->preview || !panorama->stitched) return kOk;
+    if (isDrawnByFlow(panorama)) return kOk;  // the stitcher does not know where its frames lie
     const Mvec8Real rotation = panorama->currentRotation * panorama->gravityRotation;
     QPanorama4Image* stage = &panorama->imageStage;
     double x = 0.0, y = 0.0;

@@ -20,6 +20,7 @@ struct ParallelExecutor;
 struct Pel;
 struct FlowPath;
 
+constexpr char kCaptureFile[] = "qpanorama4/kav_zlv3_qpanorama4";  // as timing lines name it
 constexpr int32_t kDrawnRotations = 8;
 constexpr int32_t kNoCenter = -0x40000000;
 
@@ -94,6 +95,10 @@ Status QPanorama4_rendPreviewImage(QPanorama4* panorama) KAV_SYMBOL(QPanorama4_r
 Status QPanorama4_getPreviewImage(QPanorama4* panorama, Image* dst)
     KAV_SYMBOL(QPanorama4_getPreviewImage);                                        // kUnsupported
 Status QPanorama4_getImage(QPanorama4* panorama) KAV_SYMBOL(QPanorama4_getImage);  // does nothing
+
+constexpr bool isDrawnByFlow(const QPanorama4* panorama) {
+    return panorama->sweepSense != kSenseOpen && isFlowAxis(panorama->sweepAxis);
+}
 
 // The canvas axis of a sweep over the frame; the other way round it is the same.
 constexpr int32_t canvasAxis(int32_t sweepAxis, int32_t outputRotation) {

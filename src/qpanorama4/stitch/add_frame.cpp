@@ -41,24 +41,6 @@ void mapFaces(const QPanorama4Image* image, const Image* work, const Mvec8Real& 
     }
 }
 
-// Without a search the frame takes the half of the view that the sweep moves into.
-Status splitInHalves(QPanorama4Image* image, Image* blendMap) {
-    constexpr double kSigma = 1.8;
-    const int32_t width = blendMap->width, height = blendMap->height;
-    const int32_t middleX = width / 2, middleY = height / 2;
-    const int32_t halves[][4] = {{0, 0, width, height},
-                                 {0, 0, width, middleY},
-                                 {0, middleY, width, height},
-                                 {0, 0, middleX, height},
-                                 {middleX, 0, width, height}};
-    const int32_t* half = halves[isKnownSense(image->sense) ? image->sense : kSenseOpen];
-    ImageUint8_clear(blendMap, 0);
-    for (int32_t y = half[kTop]; y < half[kBottom]; ++y) {
-        std::fill(rowOf(blendMap, y) + half[kLeft], rowOf(blendMap, y) + half[kRight], uint8_t{255});
-    }
-    return QPanorama4ImageFunc_blur_uint8(image->proc->executor, image->heap, blendMap, blendMap, kSigma);
-}
-
 Status initView(QPanorama4Image* image, Image* view, int32_t width, int32_t height) {
     const Status status = Image_init(view, width, height, nullptr, image->faces[0].format);
     return status == kOk ? ImageProc_clear(image->proc, view, 0, 128, 128) : status;
@@ -96,8 +78,7 @@ Status drawViews(QPanorama4Image* image, const Image* work, const FaceMapping* t
 
     const double scaleX = static_cast<double>(work->width) / (panorama->width - 2 * kSeamMargin);
     const double scaleY = static_cast<double>(work->height) / (panorama->height - 2 * kSeamMargin);
-    const Mvec8Real viewToWork =
-        Mvec8Real{{scaleX, 0, 0, 0, scaleY, 0, 0, 0, 1}, {}} * translation(-kSeamMargin, -kSeamMargin);
+    const Mvec8Real viewToWork = scaling(scaleX, scaleY) * translation(-kSeamMargin, -kSeamMargin);
     const Mvec8Real bandToWork = viewToWork * translation(band[kLeft], band[kTop]);
     timer.print({1910, 2087});
     status = QPanorama4ImageFunc_render(image->pel, image->heap, &frameBand, work, &bandToWork) |
@@ -169,7 +150,7 @@ Status QPanorama4Image_render(QPanorama4Image* image, Image* blendMap, Image* wo
     } else {
         timer.print(5758);
         hasCorrections = searchBlendMap(image, blendMap, work, toFrame, &timer) == kOk;
-        if (!hasCorrections) splitInHalves(image, blendMap);
+        if (!hasCorrections) splitInHalves(image, blendMap, image->sense, 255);
     }
     if (!hasCorrections) {
         destruct_Image(&image->colorView);

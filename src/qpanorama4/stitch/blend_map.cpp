@@ -4,7 +4,9 @@
 #include <cstdlib>
 
 #include "core/step_timer.h"
+#include "image/pixel_fill.h"
 #include "image_proc/box_mean.h"
+#include "qpanorama4/canvas/blur.h"
 #include "qpanorama4/stitch/deform_map.h"
 #include "qpanorama4/stitch/seam.h"
 #include "qpanorama4/stitch/seam_search.h"
@@ -114,6 +116,18 @@ Status QPanorama4Image_getBlendmap(QPanorama4Image* image, Image* map, const Ima
     }
     timer.print(5641);
     return status;
+}
+
+Status splitInHalves(QPanorama4Image* image, Image* map, int32_t sense, uint8_t weight) {
+    constexpr double kSigma = 1.8;
+    int32_t half[] = {0, 0, map->width, map->height};
+    if (movesAlongX(sense)) half[entersAtOrigin(sense) ? kRight : kLeft] = map->width / 2;
+    if (movesAlongY(sense)) half[entersAtOrigin(sense) ? kBottom : kTop] = map->height / 2;
+    ImageUint8_clear(map, 0);
+    for (int32_t y = half[kTop]; y < half[kBottom]; ++y) {
+        std::fill(rowOf(map, y) + half[kLeft], rowOf(map, y) + half[kRight], weight);
+    }
+    return QPanorama4ImageFunc_blur_uint8(image->proc->executor, image->heap, map, map, kSigma);
 }
 
 }  // namespace KAV_ENGINE

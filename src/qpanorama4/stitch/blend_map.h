@@ -16,4 +16,8 @@ struct QPanorama4Image;
 Status QPanorama4Image_getBlendmap(QPanorama4Image* image, Image* map, const Image* panorama,
                                    const Image* frame) KAV_SYMBOL(QPanorama4Image_getBlendmap);
 
+// A map without a search: `weight` in the half of the view that the sweep moves into, 0 in the other, and
+// soft between them. An open sense gives the weight everywhere.
+Status splitInHalves(QPanorama4Image* image, Image* map, int32_t sense, uint8_t weight);
+
 }  // namespace KAV_ENGINE

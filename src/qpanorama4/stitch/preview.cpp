@@ -60,9 +60,9 @@ Status QPanorama4Image_rendPreview(QPanorama4Image* image, Image* preview, int32
                                    double x, double y, const Image* frame, const Image* blendMap,
                                    const Mvec8Real*) {
     const Image* canvas = image->queue.canvas;
-    if (!canvas || !isStitcherAxis(image->axis)) return kOk;
+    if (!canvas || !(isStitcherAxis(image->axis) || isFlowAxis(image->axis))) return kOk;
     if (!blendMap->plane0) return kOk;  // the frame found no memory for it
-    const bool alongX = image->axis == kAxisX;
+    const bool alongX = image->axis == kAxisX || image->axis == kAxisXFlow;
 
     // The whole length of the canvas fits; across the sweep middle lies on middle.
     const double scale = alongX ? static_cast<double>(preview->width) / canvas->width

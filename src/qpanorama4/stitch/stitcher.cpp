@@ -15,7 +15,7 @@ void forImages(QPanorama4Image* image, const Function& function) {
     for (Image& face : image->faces) function(&face);
     for (Image& seamImage : image->seamImages) function(&seamImage);
     for (Image* map : {&image->deformMap, &image->deformView, &image->deformWork, &image->colorMap,
-                       &image->colorView, &image->blendMap}) {
+                       &image->colorView, &image->blendMap, &image->ownCanvas}) {
         function(map);
     }
 }

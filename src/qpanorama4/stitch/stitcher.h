@@ -51,6 +51,7 @@ struct QPanorama4Image {
     int32_t calcseamPixnum;  // pixels that the seam search works on
     Image* canvas;
     int32_t outputAttached;
+    Image ownCanvas;        // stands in for the caller's when frames are drawn through a flow grid
     int32_t width, height;  // of the frames
     int32_t axis;           // a SweepAxis, on the canvas
     int32_t sense;          // a SweepSense

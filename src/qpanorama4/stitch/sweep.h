@@ -30,6 +30,9 @@ enum SweepSense : int32_t {
 constexpr bool isStitcherAxis(int32_t axis) {
     return axis == kAxisX || axis == kAxisY;
 }
+constexpr bool isFlowAxis(int32_t axis) {
+    return axis == kAxisXFlow || axis == kAxisYFlow;
+}
 
 constexpr bool movesAlongX(int32_t sense) {
     return sense == kSceneRight || sense == kSceneLeft;

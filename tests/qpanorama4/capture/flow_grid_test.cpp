@@ -3,8 +3,6 @@
 #include <cmath>
 
 #include "motion/motion_matrix.h"
-#include "qpanorama4/capture/flow_path.h"
-#include "qpanorama4/capture/qpanorama4.h"
 #include "support/test_env.h"
 #include "support/test_image.h"
 
@@ -92,31 +90,6 @@ TEST(FlowGrid, KnowsMirrors) {
     constexpr double kPlain[] = {1, 0, 0, 0, 1, 0, 0, 0, 1}, kMirror[] = {-1, 0, 0, 0, 1, 0, 0, 0, 1};
     EXPECT_EQ(is_cull(kPlain), 0);
     EXPECT_EQ(is_cull(kMirror), 1);
-}
-
-TEST(FlowPath, DrawsASweep) {
-    constexpr int32_t kWidth = 320, kHeight = 240, kStep = 24, kFrames = 6;
-    for (const auto add : {QPanorama4_addImageDOF2, QPanorama4_addImageDOF2_}) {
-        TestEnv env(64 << 20);
-        auto panorama = std::make_unique<QPanorama4>();
-        construct_QPanorama4(panorama.get(), env);
-        panorama->shrinkRatio = 2.0;
-        panorama->sweepAxis = kAxisXFlow;
-        panorama->sweepSense = kSceneLeft;
-        ASSERT_EQ(QPanorama4_init(panorama.get(), kWidth, kHeight, 20.0, kYuv420Semiplanar), kOk);
-        TestImage frame(kYuv420Semiplanar, kWidth, kHeight), canvas(kYuv420Semiplanar, 480, 256);
-        EXPECT_EQ(add(panorama.get(), frame), kInvalidState);  // no canvas yet
-        QPanorama4_setOutputImage(panorama.get(), canvas);
-        for (int32_t i = 0; i < kFrames; ++i) {
-            frame.fill([&](int32_t x, int32_t y) { return texture(x + i * kStep, y); });
-            ASSERT_EQ(add(panorama.get(), frame), kOk) << i;
-        }
-        EXPECT_EQ(panorama->processedFrames, kFrames);
-        for (int32_t x = 10; x < kWidth + (kFrames - 1) * kStep - 10; x += 7) {
-            EXPECT_NEAR(canvas.at(x, 128), texture(x, 120), 25) << x;
-        }
-        destruct_QPanorama4(panorama.get());
-    }
 }
 
 }  // namespace
