@@ -10,46 +10,57 @@
 namespace KAV_ENGINE {
 namespace {
 
+struct Sigmas {
+    double wide, narrow;
+};
+
 struct Operation {
     const char* name;
     std::function<Status(ParallelExecutor*, Pel*, Heap2*, Image*, const Image*, const Image* map,
-                         double amount, double threshold)>
+                         Sigmas sigmas, double amount, double threshold)>
         run;
     uint32_t hash;  // of the same sharpened noise, on every machine
 };
 
-constexpr double kSigma1 = 0.6, kSigma2 = 0.1;
+constexpr Sigmas kFine = {0.6, 0.1};
+constexpr Sigmas kBroad = {1.8, 1.1};  // none of the seven taps is 0
 
 const Operation kOperations[] = {
     {"5x5",
-     [](auto* executor, auto*, auto* heap, auto* dst, auto* src, auto*, double amount, double threshold) {
-         return ImageStab4ImageFunc_adaSharp5x5_uint8(executor, heap, dst, src, kSigma1, kSigma2, amount,
-                                                      threshold);
+     [](auto* executor, auto*, auto* heap, auto* dst, auto* src, auto*, Sigmas sigmas, double amount,
+        double threshold) {
+         return ImageStab4ImageFunc_adaSharp5x5_uint8(executor, heap, dst, src, sigmas.wide, sigmas.narrow,
+                                                      amount, threshold);
      },
-     1974822790u},
+     2943369887u},
     {"5x5 with map",
-     [](auto* executor, auto*, auto* heap, auto* dst, auto* src, auto* map, double amount, double threshold) {
-         return ImageStab4ImageFunc_adaSharp5x5_uint8_withmap(executor, heap, dst, src, map, kSigma1, kSigma2,
-                                                              amount, threshold);
+     [](auto* executor, auto*, auto* heap, auto* dst, auto* src, auto* map, Sigmas sigmas, double amount,
+        double threshold) {
+         return ImageStab4ImageFunc_adaSharp5x5_uint8_withmap(executor, heap, dst, src, map, sigmas.wide,
+                                                              sigmas.narrow, amount, threshold);
      },
-     47846380u},
+     2649224916u},
     {"7x7",
-     [](auto* executor, auto*, auto* heap, auto* dst, auto* src, auto*, double amount, double) {
-         return ImageStab4ImageFunc_adaSharp7x7_uint8(executor, heap, dst, src, kSigma1, kSigma2, amount);
+     [](auto* executor, auto*, auto* heap, auto* dst, auto* src, auto*, Sigmas sigmas, double amount,
+        double) {
+         return ImageStab4ImageFunc_adaSharp7x7_uint8(executor, heap, dst, src, sigmas.wide, sigmas.narrow,
+                                                      amount);
      },
-     2171001797u},
+     3553552717u},
     {"7x7 with map",
-     [](auto* executor, auto*, auto* heap, auto* dst, auto* src, auto* map, double amount, double threshold) {
-         return ImageStab4ImageFunc_adaSharp7x7_uint8_withmap(executor, heap, dst, src, map, kSigma1, kSigma2,
-                                                              amount, threshold);
+     [](auto* executor, auto*, auto* heap, auto* dst, auto* src, auto* map, Sigmas sigmas, double amount,
+        double threshold) {
+         return ImageStab4ImageFunc_adaSharp7x7_uint8_withmap(executor, heap, dst, src, map, sigmas.wide,
+                                                              sigmas.narrow, amount, threshold);
      },
-     1003782438u},
+     1441037332u},
     {"deconvolution",
-     [](auto*, auto* pel, auto* heap, auto* dst, auto* src, auto* map, double amount, double threshold) {
-         return ImageStab4ImageFunc_deconv_withmap(pel, heap, dst, src, map, kSigma1, kSigma2, amount,
-                                                   threshold);
+     [](auto*, auto* pel, auto* heap, auto* dst, auto* src, auto* map, Sigmas sigmas, double amount,
+        double threshold) {
+         return ImageStab4ImageFunc_deconv_withmap(pel, heap, dst, src, map, sigmas.wide, sigmas.narrow,
+                                                   amount, threshold);
      },
-     47846380u},
+     3545964302u},
 };
 
 // Whole groups of eight columns and the rest round differently, but both sharpen: also with the largest
@@ -62,7 +73,7 @@ TEST(AdaptiveSharpening, RaisesEdges) {
             TestImage edge(kUint8, 13, 16);
             edge.fill([](int32_t, int32_t y) { return y < 8 ? 100 : 140; });
             map.set(static_cast<uint8_t>(factor));
-            ASSERT_EQ(operation.run(nullptr, nullptr, env.heap(), edge, edge, map, amount, 0), kOk);
+            ASSERT_EQ(operation.run(nullptr, nullptr, env.heap(), edge, edge, map, kFine, amount, 0), kOk);
             for (int32_t x = 0; x < 13; ++x) {
                 EXPECT_NEAR(edge.at(x, 2), 100, 1) << operation.name;
                 EXPECT_NEAR(edge.at(x, 13), 140, 1) << operation.name;
@@ -82,15 +93,17 @@ TEST(AdaptiveSharpening, GivesTheSameBytesEverywhere) {
     map.noise(2);
     for (const Operation& operation : kOperations) {
         TestImage apart(kUint8, 45, 100), inPlace = src;
-        EXPECT_EQ(operation.run(nullptr, nullptr, env.heap(), apart, src, map, 300, 2), kOk);
-        EXPECT_EQ(operation.run(executor, pel, env.heap(), inPlace, inPlace, map, 300, 2), kOk);
+        EXPECT_EQ(operation.run(nullptr, nullptr, env.heap(), apart, src, map, kBroad, 300, 2), kOk);
+        EXPECT_EQ(operation.run(executor, pel, env.heap(), inPlace, inPlace, map, kBroad, 300, 2), kOk);
         EXPECT_TRUE(inPlace == apart) << operation.name;
         EXPECT_EQ(apart.hash(), operation.hash) << operation.name;
 
-        EXPECT_EQ(operation.run(nullptr, nullptr, env.heap(), narrow, narrow, map, 1, 0), kInvalidArgument);
-        EXPECT_EQ(operation.run(nullptr, nullptr, env.heap(), narrow, src, map, 1, 0), kInvalidArgument);
+        EXPECT_EQ(operation.run(nullptr, nullptr, env.heap(), narrow, narrow, map, kFine, 1, 0),
+                  kInvalidArgument);
+        EXPECT_EQ(operation.run(nullptr, nullptr, env.heap(), narrow, src, map, kFine, 1, 0),
+                  kInvalidArgument);
         TestEnv full(256);
-        EXPECT_EQ(operation.run(nullptr, nullptr, full.heap(), apart, src, map, 1, 0), kOutOfMemory);
+        EXPECT_EQ(operation.run(nullptr, nullptr, full.heap(), apart, src, map, kFine, 1, 0), kOutOfMemory);
     }
 }
 
