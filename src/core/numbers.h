@@ -34,6 +34,10 @@ constexpr uint8_t toByte(int32_t value) {
     return static_cast<uint8_t>(std::clamp<int32_t>(value, 0, 255));
 }
 
+constexpr int16_t toInt16(int32_t value) {
+    return static_cast<int16_t>(std::clamp<int32_t>(value, -32768, 32767));
+}
+
 // a * b in Q15, rounded. Compilers turn this form into a single instruction for 16-bit lanes.
 constexpr int16_t roundedProduct(int16_t a, int16_t b) {
     return static_cast<int16_t>(((int32_t{a} * b >> 14) + 1) >> 1);

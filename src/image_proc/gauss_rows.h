@@ -25,7 +25,27 @@ GaussTaps makeGaussTaps(int32_t count, double sigma, double rounding = 0.5);
 // counts.
 Status writeGaussTaps(int16_t* out, int32_t count, double sigma, double rounding = 0.5);
 
+// The luma of a row that has kRun bytes of it in every kStep.
+template <class Byte, int kRun, int kStep>
+struct LumaRow {
+    static constexpr bool kHasGroups = kRun == 1;  // luma in pairs takes exact sums in all columns
+
+    Byte* first;
+
+    Byte& operator[](int32_t x) const { return first[x / kRun * kStep + x % kRun]; }
+    LumaRow from(int32_t x) const { return {&(*this)[x]}; }  // at the start of a run
+};
+template <class Byte>
+using PlaneLuma = LumaRow<Byte, 1, 1>;
+template <class Byte>
+using AlternateLuma = LumaRow<Byte, 1, 2>;  // YUYV, UYVY
+template <class Byte>
+using PairedLuma = LumaRow<Byte, 2, 4>;  // YYUV, UVYY
+
 namespace gauss {
+
+template <class Row>
+using SampleOf = std::remove_cvref_t<decltype(std::declval<Row>()[0])>;
 
 // A pair of mirrored samples; that of two 8-bit samples leaves room for the fast 16-bit products.
 template <class Sample>
@@ -46,9 +66,9 @@ template <class Sample>
 constexpr int32_t kRowShift = sizeof(Sample) == 1 ? 10 : 15;
 
 // Columns whose neighbours may lie beyond the row.
-template <int kRadius, int kChannels, class Sample>
-void filterEdge(uint16_t* out, const Sample* in, int32_t begin, int32_t end, int32_t width,
-                const GaussTaps& taps) {
+template <int kRadius, int kChannels, class Row>
+void filterEdge(uint16_t* out, Row in, int32_t begin, int32_t end, int32_t width, const GaussTaps& taps) {
+    using Sample = SampleOf<Row>;
     for (int32_t x = begin; x < end; ++x) {
         for (int32_t c = 0; c < kChannels; ++c) {
             const auto at = [&](int32_t column) {
@@ -64,21 +84,24 @@ void filterEdge(uint16_t* out, const Sample* in, int32_t begin, int32_t end, int
 }  // namespace gauss
 
 // Filters a row of `width` pixels of interleaved channels; samples beyond its ends repeat the last ones. Sums
-// are rounded, but with kTruncates the columns in groups of eight take truncated terms.
-template <int kRadius, int kChannels, bool kTruncates, class Sample>
-KAV_WIDE_VECTORS void gaussRow(uint16_t* __restrict out, const Sample* __restrict in, int32_t width,
-                               const GaussTaps& taps) {
+// are rounded, but with kTruncates the columns in groups of eight take truncated terms. `in` is a pointer or
+// a LumaRow.
+template <int kRadius, int kChannels, bool kTruncates, class Row>
+KAV_WIDE_VECTORS void gaussRow(uint16_t* __restrict out, Row in, int32_t width, const GaussTaps& taps) {
+    using Sample = gauss::SampleOf<Row>;
     using Pair = gauss::Pair<Sample>;
     constexpr int32_t kShift = gauss::kRowShift<Sample>, kHalf = 1 << (kShift - 1);
     const uint16_t t0 = taps.at[0], t1 = taps.at[1], t2 = taps.at[2], t3 = taps.at[3];
     const auto pair = [in](int32_t i, int32_t k) {
         return static_cast<Pair>(in[i - k * kChannels] + in[i + k * kChannels]);
     };
-    const int32_t inner = std::max(4, width - kRadius);
-    const int32_t groups = kTruncates && width >= 17 ? 4 + alignUp(width - 16, 8) : 4;  // from column 4
+    // The groups begin at column kFirst and leave at least the last five.
+    constexpr int32_t kFirst = kRadius + 1;
+    const int32_t groups = kFirst + (kTruncates ? std::max(width - kFirst - 5, 0) & ~7 : 0);
+    const int32_t inner = std::max(kFirst, width - kRadius);
 
-    gauss::filterEdge<kRadius, kChannels>(out, in, 0, std::min(4, width), width, taps);
-    int32_t i = 4 * kChannels;
+    gauss::filterEdge<kRadius, kChannels>(out, in, 0, std::min(kFirst, width), width, taps);
+    int32_t i = kFirst * kChannels;
     for (; i < groups * kChannels; ++i) {
         uint16_t sum = gauss::truncatedTerm<Sample>(in[i], t0);
         if constexpr (kRadius >= 1) sum += gauss::truncatedTerm<Sample>(pair(i, 1), t1);
@@ -132,22 +155,25 @@ KAV_WIDE_VECTORS void gaussColumn(uint8_t* __restrict out, const uint16_t* const
     }
 }
 
-// The same for 16-bit samples: truncated terms in groups of eight, one rounded sum after them.
-inline void gaussColumn16(Stored<uint16_t>* __restrict out, const uint16_t* const* rows, int32_t count,
-                          const GaussTaps& taps) {
-    const uint16_t *r0 = rows[0], *r1 = rows[1], *r2 = rows[2], *r3 = rows[3], *r4 = rows[4], *r5 = rows[5],
-                   *r6 = rows[6];
-    const uint32_t t0 = taps.at[0], t1 = taps.at[1], t2 = taps.at[2], t3 = taps.at[3];
+// The same for 2 * kRadius + 1 rows of 16-bit samples: truncated terms in groups of eight, one rounded sum
+// after them.
+template <int kRadius>
+KAV_WIDE_VECTORS void gaussColumn16(Stored<uint16_t>* __restrict out, const uint16_t* const* rows,
+                                    int32_t count, GaussTaps taps) {
+    const auto term = [=](int32_t k, int32_t x) {
+        const uint32_t pair = rows[kRadius - k][x] + (k > 0 ? rows[kRadius + k][x] : 0);
+        return pair * taps.at[k];
+    };
     int32_t x = 0;
     for (; x < (count & ~7); ++x) {
-        out[x] = static_cast<uint16_t>((r3[x] * t0 >> 15) + ((uint32_t{r2[x]} + r4[x]) * t1 >> 15) +
-                                       ((uint32_t{r1[x]} + r5[x]) * t2 >> 15) +
-                                       ((uint32_t{r0[x]} + r6[x]) * t3 >> 15));
+        uint32_t sum = 0;
+        for (int32_t k = 0; k <= kRadius; ++k) sum += term(k, x) >> 15;
+        out[x] = static_cast<uint16_t>(sum);
     }
     for (; x < count; ++x) {
-        const uint32_t sum = r3[x] * t0 + (uint32_t{r2[x]} + r4[x]) * t1 + (uint32_t{r1[x]} + r5[x]) * t2 +
-                             (uint32_t{r0[x]} + r6[x]) * t3;
-        out[x] = static_cast<uint16_t>((sum + 16384) >> 15);
+        uint32_t sum = 16384;
+        for (int32_t k = 0; k <= kRadius; ++k) sum += term(k, x);
+        out[x] = static_cast<uint16_t>(sum >> 15);
     }
 }
 

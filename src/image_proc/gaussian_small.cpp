@@ -1,5 +1,5 @@
+#include "image_proc/filters.h"
 #include "image_proc/gauss_rows.h"
-#include "image_proc/image_proc.h"
 #include "image_proc/planes.h"
 #include "image_proc/row_window.h"
 #include "math/raw_double.h"
@@ -36,33 +36,108 @@ Status writeGaussTaps(int16_t* out, int32_t count, double sigma, double rounding
 namespace {
 
 // Filters plane 0. `combine` is the pass across rows, over all values of a row.
-template <int kChannels, class Sample, class Combine>
-Status blur7x7(ImageProc* proc, Image* dst, const Image* src, double sigma, const Combine& combine) {
+template <int kRadius, int kChannels, class Sample, class Combine>
+Status blurPlane(ImageProc* proc, Image* dst, const Image* src, double sigma, const Combine& combine) {
+    if (isEmpty(*src)) return kOk;
     if (!haveOneSize(dst, src)) return kInvalidArgument;
-    const GaussTaps taps = makeGaussTaps(7, sigma);
+    const GaussTaps taps = makeGaussTaps(2 * kRadius + 1, sigma);
     const int32_t width = src->width, values = width * kChannels;
-    return slideRows<3, uint16_t>(
+    return slideRows<kRadius, uint16_t>(
         proc->heap, proc->executor, src->height, values,
         [&](uint16_t* out, int32_t y) {
-            gaussRow<3, kChannels, true>(out, samplesOf<Sample>(src, y), width, taps);
+            gaussRow<kRadius, kChannels, true>(out, samplesOf<Sample>(src, y), width, taps);
         },
         [&](int32_t y, const uint16_t* const* rows) {
             combine(samplesOf<Sample>(dst, y), rows, values, taps);
         });
 }
 
+GaussTaps tapsAround(const int16_t* centre, int32_t radius) {
+    GaussTaps taps = {};
+    std::copy_n(centre, radius + 1, taps.at);
+    return taps;
+}
+
+template <int kRadius>
+void filterWords(uint16_t* dst, const uint16_t* src, int32_t width, const int16_t* centre) {
+    gaussRow<kRadius, 1, true>(dst, reinterpret_cast<const Stored<uint16_t>*>(src), width,
+                               tapsAround(centre, kRadius));
+}
+
+template <class Luma>
+void filterLuma(uint16_t* dst, Luma src, int32_t width, const int16_t* centre) {
+    gaussRow<3, 1, Luma::kHasGroups>(dst, src, width, tapsAround(centre, 3));
+}
+
 }  // namespace
 
+Status ImageProc_filterGaussianBlur3x3_uint16(ImageProc* proc, Image* dst, const Image* src, double sigma) {
+    return blurPlane<1, 1, uint16_t>(proc, dst, src, sigma, gaussColumn16<1>);
+}
+
+Status ImageProc_filterGaussianBlur5x5_uint16(ImageProc* proc, Image* dst, const Image* src, double sigma) {
+    return blurPlane<2, 1, uint16_t>(proc, dst, src, sigma, gaussColumn16<2>);
+}
+
 Status ImageProc_filterGaussianBlur7x7_uint8(ImageProc* proc, Image* dst, const Image* src, double sigma) {
-    return blur7x7<1, uint8_t>(proc, dst, src, sigma, gaussColumn<true>);
+    return blurPlane<3, 1, uint8_t>(proc, dst, src, sigma, gaussColumn<true>);
 }
 
 Status ImageProc_filterGaussianBlur7x7_uint16(ImageProc* proc, Image* dst, const Image* src, double sigma) {
-    return blur7x7<1, uint16_t>(proc, dst, src, sigma, gaussColumn16);
+    return blurPlane<3, 1, uint16_t>(proc, dst, src, sigma, gaussColumn16<3>);
 }
 
 Status ImageProc_filterGaussianBlur7x7_uint88(ImageProc* proc, Image* dst, const Image* src, double sigma) {
-    return blur7x7<2, uint8_t>(proc, dst, src, sigma, gaussColumn<true>);
+    return blurPlane<3, 2, uint8_t>(proc, dst, src, sigma, gaussColumn<true>);
+}
+
+Status ImageProc_makeGaussianKernel(int16_t* taps, const int32_t* count, double sigma) {
+    return writeGaussTaps(taps, *count, sigma);
+}
+
+void ImageProc_filterGaussianRow3_uint16(uint16_t* dst, const uint16_t* src, int32_t width,
+                                         const int16_t* centre) {
+    filterWords<1>(dst, src, width, centre);
+}
+
+void ImageProc_filterGaussianRow5_uint16(uint16_t* dst, const uint16_t* src, int32_t width,
+                                         const int16_t* centre) {
+    filterWords<2>(dst, src, width, centre);
+}
+
+void ImageProc_filterGaussianRow7_uint16(uint16_t* dst, const uint16_t* src, int32_t width,
+                                         const int16_t* centre) {
+    filterWords<3>(dst, src, width, centre);
+}
+
+void ImageProc_filterGaussianRow7_uint8(uint16_t* dst, const uint8_t* src, int32_t width,
+                                        const int16_t* centre) {
+    gaussRow<3, 1, true>(dst, src, width, tapsAround(centre, 3));
+}
+
+void ImageProc_filterGaussianRow7_uint88(uint16_t* dst, const uint8_t* src, int32_t width,
+                                         const int16_t* centre) {
+    gaussRow<3, 2, true>(dst, src, width, tapsAround(centre, 3));
+}
+
+void ImageProc_filterGaussianRow7_yuyv(uint16_t* dst, const uint8_t* src, int32_t width,
+                                       const int16_t* centre) {
+    filterLuma(dst, AlternateLuma<const uint8_t>{src}, width, centre);
+}
+
+void ImageProc_filterGaussianRow7_uyvy(uint16_t* dst, const uint8_t* src, int32_t width,
+                                       const int16_t* centre) {
+    filterLuma(dst, AlternateLuma<const uint8_t>{src + 1}, width, centre);
+}
+
+void ImageProc_filterGaussianRow7_yyuv(uint16_t* dst, const uint8_t* src, int32_t width,
+                                       const int16_t* centre) {
+    filterLuma(dst, PairedLuma<const uint8_t>{src}, width, centre);
+}
+
+void ImageProc_filterGaussianRow7_uvyy(uint16_t* dst, const uint8_t* src, int32_t width,
+                                       const int16_t* centre) {
+    filterLuma(dst, PairedLuma<const uint8_t>{src + 2}, width, centre);
 }
 
 }  // namespace KAV_ENGINE

@@ -12,7 +12,7 @@ namespace KAV_ENGINE {
 // the filtered rows y - kRadius to y + kRadius. Rows beyond the image repeat its first or last one.
 // `workers` is an executor or a Pel.
 template <int kRadius, class Value, class Workers, class FilterRow, class CombineRows>
-Status slideRows(Heap2* heap, Workers* workers, int32_t height, int32_t rowValues, const FilterRow& filterRow,
+Status slideRows(Heap2* heap, Workers* workers, int32_t height, int64_t rowValues, const FilterRow& filterRow,
                  const CombineRows& combineRows) {
     constexpr int32_t kRows = 2 * kRadius + 1;
     constexpr int32_t kSlots = kRows + kRadius;  // the window, then the rows below the band

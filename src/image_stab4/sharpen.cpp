@@ -4,72 +4,19 @@
 #include <cstring>
 
 #include "image/image.h"
-#include "image_proc/gauss_rows.h"
-#include "image_proc/row_window.h"
+#include "image_proc/gauss_pairs.h"
 #include "qpanorama4/canvas/blur.h"
 
 namespace KAV_ENGINE {
 namespace {
 
-// How the two Gaussians add up the rows.
-enum class Columns {
-    kGrouped,       // in groups of eight, products with a truncated centre; after them, an exact sum
-    kExact,         // an exact sum everywhere
-    kRoundedTerms,  // rounded products everywhere
-};
-
-// Neighbours in a row with both Gaussians, which have five fraction bits.
-struct Run {
-    static constexpr int32_t kMost = 64;
-
-    int32_t x, y, count;
-    bool isGrouped;  // whole groups of eight, not the rest of the row
-    int16_t gauss1[kMost], gauss2[kMost];
-};
-
-// Calls useRun(run) for all runs of the image. It may write over the pixels of the run.
+// All sums along the rows are exact here.
 template <int kRadius, Columns kColumns, class Workers, class UseRun>
-Status forGaussPairs(Workers* workers, Heap2* heap, const Image* src, double sigma1, double sigma2,
-                     const UseRun& useRun) {
-    const int32_t width = src->width;
-    if (width < kNarrowestPlane) return kInvalidArgument;
-    const GaussTaps taps1 = makeGaussTaps(2 * kRadius + 1, sigma1);
-    const GaussTaps taps2 = makeGaussTaps(2 * kRadius + 1, sigma2);
-    const int32_t grouped = kColumns == Columns::kGrouped ? width & ~7
-                            : kColumns == Columns::kExact ? 0
-                                                          : width;
-    return slideRows<kRadius, uint16_t>(
-        heap, workers, src->height, 2 * width,
-        [&](uint16_t* out, int32_t y) {
-            gaussRow<kRadius, 1, false>(out, rowOf(src, y), width, taps1);
-            gaussRow<kRadius, 1, false>(out + width, rowOf(src, y), width, taps2);
-        },
-        [&](int32_t y, const uint16_t* const* rows) {
-            Run run;
-            run.y = y;
-            for (run.x = 0; run.x < width; run.x += run.count) {
-                run.isGrouped = run.x < grouped;
-                run.count = std::min(Run::kMost, (run.isGrouped ? grouped : width) - run.x);
-                if (run.isGrouped) {
-                    constexpr bool kTruncates = kColumns == Columns::kGrouped;
-                    gaussColumnTerms<kRadius, kTruncates>(run.gauss1, rows, run.x, run.count, taps1);
-                    gaussColumnTerms<kRadius, kTruncates>(run.gauss2, rows, width + run.x, run.count, taps2);
-                } else {
-                    gaussColumnSum<kRadius>(run.gauss1, rows, run.x, run.count, taps1);
-                    gaussColumnSum<kRadius>(run.gauss2, rows, width + run.x, run.count, taps2);
-                }
-                useRun(run);
-            }
-        });
-}
-
-// What is left of a difference when those up to the threshold do not count.
-constexpr int32_t core(int32_t difference, int32_t threshold) {
-    return difference - std::min(std::max(difference, -threshold), threshold);
-}
-
-constexpr int32_t toInt16(int32_t value) {
-    return std::clamp(value, -32768, 32767);
+Status forRuns(Workers* workers, Heap2* heap, const Image* src, double sigma1, double sigma2,
+               const UseRun& useRun) {
+    if (src->width < kNarrowestPlane) return kInvalidArgument;
+    return forGaussPairs<kRadius, kColumns>(workers, heap, src, sigma1, sigma2,
+                                            gaussRow<kRadius, 1, false, const uint8_t*>, useRun);
 }
 
 // Groups of eight drop small differences before the gain, the rest of the row after it.
@@ -128,7 +75,7 @@ Status sharpenWithMap(Workers* workers, Heap2* heap, Image* dst, const Image* sr
                       double sigma1, double sigma2, double amount, double threshold) {
     if (!haveOneSize(dst, src) || !covers(map, src)) return kInvalidArgument;
     const Sharpening sharpening(amount, threshold);
-    return forGaussPairs<kRadius, kColumns>(workers, heap, src, sigma1, sigma2, [&](const Run& run) {
+    return forRuns<kRadius, kColumns>(workers, heap, src, sigma1, sigma2, [&](const Run& run) {
         sharpenRun(rowOf(dst, run.y) + run.x, rowOf(src, run.y) + run.x, rowOf(map, run.y) + run.x, run,
                    sharpening);
     });
@@ -141,7 +88,7 @@ Status ImageStab4ImageFunc_adaSharp5x5_uint8(ParallelExecutor* executor, Heap2* 
                                              double threshold) {
     if (!haveOneSize(dst, src)) return kInvalidArgument;
     const Sharpening sharpening(amount, threshold);
-    return forGaussPairs<2, Columns::kGrouped>(executor, heap, src, sigma1, sigma2, [&](const Run& run) {
+    return forRuns<2, Columns::kGrouped>(executor, heap, src, sigma1, sigma2, [&](const Run& run) {
         sharpenRun(rowOf(dst, run.y) + run.x, rowOf(src, run.y) + run.x, run, sharpening);
     });
 }
@@ -169,13 +116,11 @@ Status ImageStab4ImageFunc_deconv_withmap(Pel* pel, Heap2* heap, Image* dst, con
 Status ImageStab4ImageFunc_adaSharp7x7_uint8(ParallelExecutor* executor, Heap2* heap, Image* dst,
                                              const Image* src, double sigma1, double sigma2, double amount) {
     if (!haveOneSize(dst, src)) return kInvalidArgument;
-    const int32_t gain = std::clamp(toInt32(amount), -4096, 4095);
-    return forGaussPairs<3, Columns::kGrouped>(executor, heap, src, sigma1, sigma2, [&](const Run& run) {
+    const Gain gain(amount);
+    return forRuns<3, Columns::kGrouped>(executor, heap, src, sigma1, sigma2, [&](const Run& run) {
         uint8_t* out = rowOf(dst, run.y) + run.x;
         for (int32_t i = 0; i < run.count; ++i) {
-            const int32_t difference = run.gauss2[i] - run.gauss1[i];
-            const int32_t detail = run.isGrouped ? (toInt16(16 * difference) * 8 * gain + 16384) >> 15
-                                                 : (difference * gain + 128) >> 8;
+            const int32_t detail = gain.times(run.gauss2[i] - run.gauss1[i], run.isGrouped);
             out[i] = toByte((detail + run.gauss2[i] + 16) >> 5);
         }
     });
@@ -198,7 +143,7 @@ Status ImageStab4ImageFunc_evalBlur(ParallelExecutor* executor, Heap2* heap, uin
     uint32_t total = 0;
     *result = 0;
     const Status status =
-        forGaussPairs<3, Columns::kRoundedTerms>(executor, heap, image, sigma1, sigma2, [&](const Run& run) {
+        forRuns<3, Columns::kRoundedTerms>(executor, heap, image, sigma1, sigma2, [&](const Run& run) {
             uint32_t sum = 0;
             for (int32_t i = 0; i < run.count; ++i) sum += std::abs(run.gauss2[i] - run.gauss1[i]);
             __atomic_fetch_add(&total, sum, __ATOMIC_RELAXED);

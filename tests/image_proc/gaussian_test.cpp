@@ -1,5 +1,5 @@
 #include "image_proc/gauss_rows.h"
-#include "image_proc/image_proc_test.h"
+#include "image_proc/window_filter_test.h"
 
 namespace KAV_ENGINE {
 namespace {
@@ -26,6 +26,17 @@ TEST(GaussTaps, AddUpToOneWhateverTheSigma) {
     }
 }
 
+TEST(GaussTaps, AreHandedOutWhole) {
+    const auto kernel = [](int32_t count, double sigma, Status status = kOk) {
+        std::vector<int16_t> taps(std::max(count, 0));
+        EXPECT_EQ(status, ImageProc_makeGaussianKernel(taps.data(), &count, sigma)) << count;
+        return taps;
+    };
+    EXPECT_EQ((std::vector<int16_t>{9, 3488, 25774, 3488, 9}), kernel(5, 0.5));
+    EXPECT_EQ((std::vector<int16_t>{0, INT16_MIN, 0}), kernel(3, 0.2));
+    for (const int32_t count : {-1, 0, 4, 9}) kernel(count, 1, kInvalidArgument);
+}
+
 // The filters against their definition, sample by sample: a column's place in the row decides how it rounds.
 int32_t filterAt(const std::vector<int32_t>& line, int32_t x, const GaussTaps& taps, int32_t bits,
                  bool truncates, int32_t rounding) {
@@ -43,6 +54,9 @@ int32_t filterAt(const std::vector<int32_t>& line, int32_t x, const GaussTaps& t
 
 TEST(GaussRows, RoundByColumn) {
     const GaussTaps taps = makeGaussTaps(7, 1.1);
+    const int32_t count = 7;
+    int16_t kernel[count];
+    ImageProc_makeGaussianKernel(kernel, &count, 1.1);
     for (const int32_t width : {1, 3, 7, 16, 17, 24, 25, 50}) {
         std::vector<uint8_t> row(2 * width);
         std::vector<uint16_t> row16(width), out(2 * width);
@@ -51,7 +65,7 @@ TEST(GaussRows, RoundByColumn) {
         const int32_t groupsEnd = width < 17 ? 0 : 4 + 8 * ((width - 17) / 8 + 1);
         const auto inGroup = [&](int32_t x) { return x >= 4 && x < groupsEnd; };
 
-        gaussRow<3, 2, true>(out.data(), row.data(), width, taps);
+        ImageProc_filterGaussianRow7_uint88(out.data(), row.data(), width, kernel + 3);
         for (int32_t c = 0; c < 2; ++c) {
             std::vector<int32_t> line(width);
             for (int32_t x = 0; x < width; ++x) line[x] = row[2 * x + c];
@@ -59,7 +73,7 @@ TEST(GaussRows, RoundByColumn) {
                 ASSERT_EQ(filterAt(line, x, taps, 10, inGroup(x), 512), out[2 * x + c]) << width << " " << x;
             }
         }
-        gaussRow<3, 1, true>(out.data(), row16.data(), width, taps);
+        ImageProc_filterGaussianRow7_uint16(out.data(), row16.data(), width, kernel + 3);
         const std::vector<int32_t> line16(row16.begin(), row16.end());
         for (int32_t x = 0; x < width; ++x) {
             ASSERT_EQ(filterAt(line16, x, taps, 15, inGroup(x), 16384), out[x]) << width << " " << x;
@@ -86,7 +100,7 @@ TEST(GaussRows, CombineByColumn) {
     Stored<uint16_t> out16[kCount];
     gaussColumn<true>(exact, rows, kCount, taps);
     gaussColumn<false>(rounded, rows, kCount, taps);
-    gaussColumn16(out16, rows, kCount, taps);
+    gaussColumn16<3>(out16, rows, kCount, taps);
     for (int32_t x = 0; x < kCount; ++x) {
         int32_t sum = 0, pairs = (values[3][x] * taps.at[0] + 16384) >> 15, singles = pairs;
         for (int32_t k = 1; k <= 3; ++k) {
@@ -104,7 +118,51 @@ TEST(GaussRows, CombineByColumn) {
     }
 }
 
-class GaussianBlur : public ImageProcTest {};
+class GaussianBlur : public WindowFilterTest {};
+
+// On all 16 bits. The model takes its rows from the row filter, and holds them against the definition.
+TEST_F(GaussianBlur, SmallKernelsRoundByColumn) {
+    const struct {
+        int32_t count;
+        decltype(&ImageProc_filterGaussianBlur3x3_uint16) blur;
+        decltype(&ImageProc_filterGaussianRow3_uint16) filterRow;
+        int32_t firstGrouped, narrowestGrouped;
+    } kCases[] = {
+        {3, ImageProc_filterGaussianBlur3x3_uint16, ImageProc_filterGaussianRow3_uint16, 2, 15},
+        {5, ImageProc_filterGaussianBlur5x5_uint16, ImageProc_filterGaussianRow5_uint16, 3, 16},
+    };
+    for (const auto& c : kCases) {
+        for (const double sigma : {1.0, 0.2}) {
+            const GaussTaps taps = makeGaussTaps(c.count, sigma);
+            std::vector<int16_t> kernel(c.count);
+            ImageProc_makeGaussianKernel(kernel.data(), &c.count, sigma);
+            const auto filter = [&](ImageProc* proc, Image* dst, const Image* src) {
+                return c.blur(proc, dst, src, sigma);
+            };
+            expectAsModel(kUint16, kUint16, filter, [&](TestImage& dst, TestImage& src) {
+                const Samples<uint16_t> in(src);
+                const int32_t groups =
+                    in.width < c.narrowestGrouped ? 0 : (in.width - c.narrowestGrouped) / 8 + 1;
+                std::vector<std::vector<int32_t>> columns(in.width);
+                for (int32_t y = 0; y < in.height; ++y) {
+                    const uint16_t* row = &in.all[y * in.width];
+                    const std::vector<int32_t> line(row, row + in.width);
+                    std::vector<uint16_t> out(in.width);
+                    c.filterRow(out.data(), row, in.width, &kernel[c.count / 2]);
+                    for (int32_t x = 0; x < in.width; ++x) {
+                        const bool inGroup = x >= c.firstGrouped && x < c.firstGrouped + 8 * groups;
+                        ASSERT_EQ(filterAt(line, x, taps, 15, inGroup, 16384), out[x]) << x;
+                        columns[x].push_back(out[x]);
+                    }
+                }
+                dst.set(planeFrom<uint16_t>(in.width, in.height, [&](int32_t x, int32_t y) {
+                    return filterAt(columns[x], y, taps, 15, x < in.width / 8 * 8, 16384);
+                }));
+            });
+            expectSoundAtLimits(kUint16, filter, false);
+        }
+    }
+}
 
 // The response to a single bright pixel shows the taps: sigma 1 has 13076, 7931, 1770, 145 of 32768.
 TEST_F(GaussianBlur, SpreadsAPixelByTheKernel) {
