@@ -7,6 +7,7 @@
 
 #include "concurrent/parallel_executor.h"
 #include "image_proc/box_rows.h"
+#include "image_proc/filters.h"
 #include "image_proc/warp.h"
 #include "support/beside_copy.h"
 
@@ -121,6 +122,22 @@ void shrinkBy(benchmark::State& state) {
     });
 }
 
+// `kFilter` takes `kArguments` after its images.
+template <auto kFilter, ImageFormat kFormat, int32_t... kArguments>
+void filter(benchmark::State& state) {
+    Bench bench(state);
+    Image *src = bench.image(kFormat), *dst = bench.image(kFormat);
+    bench.run(dst, src, [&] { return kFilter(&bench.proc, dst, src, kArguments...); });
+}
+
+void weightedAveraging(benchmark::State& state) {
+    Bench bench(state);
+    Image *src = bench.image(kUint8), *dst = bench.image(kUint8);
+    bench.run(dst, src, [&] {
+        return ImageProc_ImageUint8_weightedAveraging(&bench.proc, dst, src, src, 10 << 15, 4);
+    });
+}
+
 void onOneThreadAndOnWorkers(benchmark::internal::Benchmark* benchmark) {
     benchmark->Arg(0)->Arg(1)->UseManualTime()->Unit(benchmark::kMillisecond);
 }
@@ -131,6 +148,19 @@ BENCHMARK(encodeColour)->Apply(onOneThreadAndOnWorkers);
 BENCHMARK(blur7)->Apply(onOneThreadAndOnWorkers);
 BENCHMARK(blend)->Apply(onOneThreadAndOnWorkers);
 BENCHMARK(warp)->Apply(onOneThreadAndOnWorkers);
+BENCHMARK(filter<ImageProc_filterSharpen, kUint8, 1024>)->Apply(onOneThreadAndOnWorkers);
+BENCHMARK(filter<ImageProc_filterLaplacian, kUint8>)->Apply(onOneThreadAndOnWorkers);
+BENCHMARK(filter<ImageProc_filterLaplacian, kUint16>)->Apply(onOneThreadAndOnWorkers);
+BENCHMARK(filter<ImageProc_filterAveraging3x3, kUint8>)->Apply(onOneThreadAndOnWorkers);
+BENCHMARK(filter<ImageProc_filterRankMax3x3, kUint8>)->Apply(onOneThreadAndOnWorkers);
+BENCHMARK(filter<ImageProc_filterRankMax5x5, kUint8>)->Apply(onOneThreadAndOnWorkers);
+BENCHMARK(filter<ImageProc_filterGaussianBlur3x3_uint16, kUint16, 1>)->Apply(onOneThreadAndOnWorkers);
+BENCHMARK(filter<ImageProc_filterGaussianBlur5x5_uint16, kUint16, 1>)->Apply(onOneThreadAndOnWorkers);
+BENCHMARK(filter<ImageProc_filterAdaSharp7x7_uint8, kUint8, 2, 1, 3, 2>)->Apply(onOneThreadAndOnWorkers);
+BENCHMARK(filter<ImageProc_filterAdaSharp7x7_uint8, kYuv422Yuyv, 2, 1, 3, 2>)->Apply(onOneThreadAndOnWorkers);
+BENCHMARK(filter<ImageProc_filterAdaSharp7x7_uint8, kYuv422Yyuv, 2, 1, 3, 2>)->Apply(onOneThreadAndOnWorkers);
+BENCHMARK(filter<ImageProc_ImageUint8_noiseReduction, kUint8, 10 << 15, 4>)->Apply(onOneThreadAndOnWorkers);
+BENCHMARK(weightedAveraging)->Apply(onOneThreadAndOnWorkers);
 BENCHMARK(shrinkBy<2>)->Arg(0)->UseManualTime()->Unit(benchmark::kMillisecond);
 BENCHMARK(shrinkBy<4>)->Arg(0)->UseManualTime()->Unit(benchmark::kMillisecond);
 BENCHMARK(shrinkBy<8>)->Arg(0)->UseManualTime()->Unit(benchmark::kMillisecond);
