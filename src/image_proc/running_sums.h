@@ -85,11 +85,15 @@ class ExactMean {
 struct Squared {
     template <class Sum>
     Sum operator()(Sum sample) const {
-        return static_cast<Sum>(sample * sample);
+        return static_cast<Sum>(1u * sample * sample);
     }
 };
 
+constexpr int32_t kWidestStripe = 4096;
+
 namespace running_sums {
+
+inline constexpr uint32_t kZeros[kWidestStripe] = {};
 
 // The lanes moved up by kBy places, with zeros behind them.
 template <size_t kBy, class Lanes, size_t... kLane>
@@ -116,8 +120,7 @@ template <size_t kDistance, class Lanes, size_t... kLane>
 // Takes a step for each of `count` samples. `sums` begins with the sums of the pixel before them, and the new
 // ones follow. Each depends on the one before, so compilers make no lanes of this.
 template <int kChannels, class Sum>
-[[gnu::always_inline]] inline void takeSteps(Sum* sums, const Sum* entering, const Sum* leaving,
-                                             int32_t count) {
+KAV_WIDE_VECTORS void takeSteps(Sum* sums, const Sum* entering, const Sum* leaving, int32_t count) {
     constexpr int32_t kCount = 16 / sizeof(Sum);
     int32_t i = 0;
     if constexpr (std::is_integral_v<Sum> && kCount % kChannels == 0) {
@@ -151,7 +154,7 @@ class EndlessRow {
     }
 
     // The terms of `count` pixels from column x on.
-    [[gnu::always_inline]] void read(Sum* __restrict terms, int32_t x, int32_t count) const {
+    KAV_WIDE_VECTORS void read(Sum* __restrict terms, int32_t x, int32_t count) const {
         const int32_t begin = std::clamp(-x, 0, count), end = std::clamp(width_ - x, 0, count);
         repeat(terms, before_, begin);
         for (int32_t i = begin * kChannels; i < end * kChannels; ++i) terms[i] = termAt(x * kChannels + i);
@@ -159,7 +162,7 @@ class EndlessRow {
     }
 
     // The sums of the window around column -1.
-    [[gnu::always_inline]] void sumBeforeStart(Sum* __restrict sums, int32_t radius) const {
+    void sumBeforeStart(Sum* __restrict sums, int32_t radius) const {
         const int32_t inside = std::min(radius, width_);
         for (int32_t c = 0; c < kChannels; ++c) {
             auto sum = static_cast<Sum>((radius + 1u) * before_[c]);
@@ -185,15 +188,14 @@ class EndlessRow {
 };
 
 template <class Out, class Sum, class Finish>
-[[gnu::always_inline]] inline void finishSums(Stored<Out>* __restrict out, const Sum* __restrict sums,
-                                              int32_t count, Finish finish) {
+KAV_WIDE_VECTORS void finishSums(Stored<Out>* __restrict out, const Sum* __restrict sums, int32_t count,
+                                 Finish finish) {
     for (int32_t i = 0; i < count; ++i) out[i] = static_cast<Out>(finish(sums[i]));
 }
 
 // In pieces that stay in the cache, so that only the steps themselves wait for each other.
 template <class Out, class Sum, class In, int kChannels, class Finish, class Term>
-KAV_WIDE_VECTORS void sumRow(Image* dst, const Image* src, int32_t y, Window window, Finish finish,
-                             Term term) {
+void sumRow(Image* dst, const Image* src, int32_t y, Window window, Finish finish, Term term) {
     constexpr int32_t kPiece = 512;
     alignas(32) Sum entering[kPiece * kChannels], leaving[kPiece * kChannels];
     Sum sums[(1 + kPiece) * kChannels];
@@ -229,8 +231,6 @@ Status sumRows(Workers* workers, Image* dst, const Image* src, Window window, Fi
     });
 }
 
-constexpr int32_t kWidestStripe = 2048;
-
 // Calls body(stripe) for stripes of at most kWidestStripe of a row's samples. Columns are not cut into bands:
 // float sums that began anew in each would depend on the cut.
 template <class Workers, class Body>
@@ -249,24 +249,34 @@ class ColumnSums {
     ColumnSums(const Image* image, Band stripe, Window window)
         : image_(image), begin_(stripe.begin), count_(stripe.end - stripe.begin), window_(window) {}
 
-    // The stripe's sums for row 0, and then for one row further down with each call.
-    [[gnu::always_inline]] const Sum* next() {
+    // The stripe's sums for row 0, and then for one row further down with each call. take(i, sum) sees each
+    // as it is made; that is faster than a second loop where rows come from memory.
+    template <class Take>
+    const Sum* next(Take take) {
         const int32_t y = y_++, reach = std::min(window_.radius, image_->height);
         const bool isSummedInPlace = reach == 0 || (y == 0 && !window_.entersFromAbove);
         if (isSummedInPlace) {
             sumAround(y);
+            step(nothing(), nothing(), take);
         } else {
             if (y == 0) sumAround(-1);
-            step(row(y + reach), row(y - reach - 1));
+            step(row(y + reach), row(y - reach - 1), take);
         }
         return sums_;
     }
+    const Sum* next() {
+        return next([](int32_t, Sum) {});
+    }
 
   private:
+    static const Stored<In>* nothing() {
+        static_assert(sizeof(In) <= sizeof running_sums::kZeros[0]);
+        return reinterpret_cast<const Stored<In>*>(running_sums::kZeros);
+    }
+
     const Stored<In>* row(int32_t y) const {
-        static constexpr Stored<In> kNothing[kWidestStripe] = {};
         const int32_t inside = std::clamp(y, 0, image_->height - 1);
-        if (y != inside && window_.edges == Edges::clipped) return kNothing;
+        if (y != inside && window_.edges == Edges::clipped) return nothing();
         return samplesOf<In>(image_, inside) + begin_;
     }
 
@@ -280,18 +290,22 @@ class ColumnSums {
         if (window_.radius > inside) add(row(image_->height), window_.radius - inside);
     }
 
-    [[gnu::always_inline]] void add(const Stored<In>* __restrict samples, uint32_t times) {
+    KAV_WIDE_VECTORS void add(const Stored<In>* __restrict samples, uint32_t times) {
         Sum* __restrict sums = sums_;
         for (int32_t i = 0, count = count_; i < count; ++i) {
             sums[i] += static_cast<Sum>(times * static_cast<Sum>(static_cast<In>(samples[i])));
         }
     }
 
-    [[gnu::always_inline]] void step(const Stored<In>* __restrict entering,
-                                     const Stored<In>* __restrict leaving) {
-        Sum* __restrict sums = sums_;
-        for (int32_t i = 0, count = count_; i < count; ++i) {
-            sums[i] = static_cast<Sum>(sums[i] + static_cast<In>(entering[i]) - static_cast<In>(leaving[i]));
+    template <class Take>
+    KAV_WIDE_VECTORS void step(const Stored<In>* entering, const Stored<In>* leaving, Take take) {
+        const int32_t count = count_;
+        KAV_INDEPENDENT_STEPS
+        for (int32_t i = 0; i < count; ++i) {
+            const auto sum =
+                static_cast<Sum>(sums_[i] + static_cast<In>(entering[i]) - static_cast<In>(leaving[i]));
+            sums_[i] = sum;
+            take(i, sum);
         }
     }
 
@@ -302,29 +316,19 @@ class ColumnSums {
     alignas(32) Sum sums_[kWidestStripe];
 };
 
-namespace running_sums {
-
-template <class Out, class Sum, class In, class Finish>
-KAV_WIDE_VECTORS void sumStripe(Image* dst, const Image* src, Band stripe, Window window, Finish finish,
-                                uint8_t* lastSums) {
-    ColumnSums<Sum, In> columns(src, stripe, window);
-    const int32_t count = stripe.end - stripe.begin;
-    const Sum* sums = nullptr;
-    for (int32_t y = 0; y < src->height; ++y) {
-        sums = columns.next();
-        finishSums<Out>(samplesOf<Out>(dst, y) + stripe.begin, sums, count, finish);
-    }
-    if (lastSums && sums) std::memcpy(lastSums + stripe.begin * sizeof(Sum), sums, count * sizeof(Sum));
-}
-
-}  // namespace running_sums
-
 // The column pass. `lastSums`, where given, receives the sums of the last row.
 template <class Out, class Sum, class In, int kChannels = 1, class Workers, class Finish = std::identity>
 Status sumColumns(Workers* workers, Image* dst, const Image* src, Window window, Finish finish = {},
                   uint8_t* lastSums = nullptr) {
     return forStripes(workers, src->width * kChannels, [&](Band stripe) {
-        running_sums::sumStripe<Out, Sum, In>(dst, src, stripe, window, finish, lastSums);
+        ColumnSums<Sum, In> columns(src, stripe, window);
+        const int32_t count = stripe.end - stripe.begin;
+        const Sum* sums = nullptr;
+        for (int32_t y = 0; y < src->height; ++y) {
+            Stored<Out>* out = samplesOf<Out>(dst, y) + stripe.begin;
+            sums = columns.next([=](int32_t i, Sum sum) { out[i] = static_cast<Out>(finish(sum)); });
+        }
+        if (lastSums && sums) std::memcpy(lastSums + stripe.begin * sizeof(Sum), sums, count * sizeof(Sum));
         return kOk;
     });
 }
