@@ -6,6 +6,8 @@
 #include <vector>
 
 #include "concurrent/parallel_executor.h"
+#include "image_proc/arithmetic.h"
+#include "image_proc/box_mean.h"
 #include "image_proc/box_rows.h"
 #include "image_proc/filters.h"
 #include "image_proc/warp.h"
@@ -45,6 +47,7 @@ class Bench {
         uint32_t seed = 1;
         for (int32_t i = 0, end = bytesOf(image); i < end; ++i) {
             image->plane0[i] = static_cast<uint8_t>((seed = seed * 1664525 + 1013904223) >> 24);
+            if (format == kFloat && i % 4 == 3) image->plane0[i] = 0x42;  // ordinary numbers, 32 to 128
         }
         return image;
     }
@@ -58,7 +61,7 @@ class Bench {
     ImageProc proc;
 
   private:
-    static constexpr uint32_t kMemory = 128 << 20;
+    static constexpr uint32_t kMemory = 288 << 20;
     benchmark::State& state_;
     std::unique_ptr<uint8_t[]> memory_;
     Env env_;
@@ -97,6 +100,49 @@ void blur7(benchmark::State& state) {
     bench.run(image, image, [&] { return ImageProc_gaussBlur2(&bench.proc, image, image, 1.2); });
 }
 
+template <auto kOperation, ImageFormat kFormat>
+void arithmetic(benchmark::State& state) {
+    Bench bench(state);
+    Image *a = bench.image(kFormat), *b = bench.image(kFormat), *dst = bench.image(kFormat);
+    bench.run(dst, a, [&] { return kOperation(&bench.proc, dst, a, b); });
+}
+
+// For the operations whose other arguments are numbers.
+template <auto kOperation, ImageFormat kDst, ImageFormat kSrc, int32_t... kNumbers>
+void withNumbers(benchmark::State& state) {
+    Bench bench(state);
+    Image *src = bench.image(kSrc), *dst = bench.image(kDst);
+    bench.run(dst, src, [&] { return kOperation(&bench.proc, dst, src, kNumbers...); });
+}
+
+void colourDistance(benchmark::State& state) {
+    Bench bench(state);
+    Image *a = bench.image(kYuv420Semiplanar), *b = bench.image(kYuv420Semiplanar),
+          *dst = bench.image(kUint8);
+    bench.run(a, b, [&] { return ImageProc_abssub(&bench.proc, dst, a, b); });
+}
+
+void split(benchmark::State& state) {
+    Bench bench(state);
+    Image *src = bench.image(kYuv420Semiplanar), *r = bench.image(kUint8), *g = bench.image(kUint8),
+          *b = bench.image(kUint8);
+    bench.run(src, src, [&] { return ImageProc_split2rgb888(&bench.proc, r, g, b, src); });
+}
+
+template <auto kMean, int32_t kRadius>
+void meanOfBoxes(benchmark::State& state) {
+    Bench bench(state);
+    Image *src = bench.image(kUint8), *dst = bench.image(kUint8);
+    bench.run(dst, src, [&] { return kMean(nullptr, bench.proc.heap, dst, src, kRadius); });
+}
+
+template <auto kFilter>
+void crossBilateral(benchmark::State& state) {
+    Bench bench(state);
+    Image *src = bench.image(kUint8, 1920, 1080), *dst = bench.image(kUint8, 1920, 1080);
+    bench.run(dst, src, [&] { return kFilter(&bench.proc, dst, src, src, 328, 20); });
+}
+
 void blend(benchmark::State& state) {
     Bench bench(state);
     Image *a = bench.image(kYuv420Semiplanar), *b = bench.image(kYuv420Semiplanar),
@@ -125,9 +171,7 @@ void shrinkBy(benchmark::State& state) {
 // `kFilter` takes `kArguments` after its images.
 template <auto kFilter, ImageFormat kFormat, int32_t... kArguments>
 void filter(benchmark::State& state) {
-    Bench bench(state);
-    Image *src = bench.image(kFormat), *dst = bench.image(kFormat);
-    bench.run(dst, src, [&] { return kFilter(&bench.proc, dst, src, kArguments...); });
+    withNumbers<kFilter, kFormat, kFormat, kArguments...>(state);
 }
 
 void weightedAveraging(benchmark::State& state) {
@@ -141,11 +185,33 @@ void weightedAveraging(benchmark::State& state) {
 void onOneThreadAndOnWorkers(benchmark::internal::Benchmark* benchmark) {
     benchmark->Arg(0)->Arg(1)->UseManualTime()->Unit(benchmark::kMillisecond);
 }
+void onOneThread(benchmark::internal::Benchmark* benchmark) {
+    benchmark->Arg(0)->UseManualTime()->Unit(benchmark::kMillisecond);
+}
 BENCHMARK(reduce)->Apply(onOneThreadAndOnWorkers);
 BENCHMARK(enlarge)->Apply(onOneThreadAndOnWorkers);
 BENCHMARK(decodeColour)->Apply(onOneThreadAndOnWorkers);
 BENCHMARK(encodeColour)->Apply(onOneThreadAndOnWorkers);
 BENCHMARK(blur7)->Apply(onOneThreadAndOnWorkers);
+BENCHMARK(arithmetic<ImageProc_add, kUint8>)->Apply(onOneThread);
+BENCHMARK(arithmetic<ImageProc_abssub, kUint8>)->Apply(onOneThread);
+BENCHMARK(arithmetic<ImageProc_mul, kUint16>)->Apply(onOneThread);
+BENCHMARK(arithmetic<ImageProc_div, kFloat>)->Apply(onOneThread);
+BENCHMARK(filter<ImageProc_n_add, kUint8, 9>)->Apply(onOneThread);
+BENCHMARK(filter<ImageProc_n_mul, kUint8, 2>)->Apply(onOneThread);
+BENCHMARK(withNumbers<ImageProc_n_shift, kUint8, kUint16, 4>)->Apply(onOneThread);
+BENCHMARK(withNumbers<ImageProc_ImageInt32_toUint8, kUint8, kInt32, 0, 1000>)->Apply(onOneThread);
+BENCHMARK(withNumbers<ImageProc_ImageFloat_toUint8, kUint8, kFloat, 0, 255>)->Apply(onOneThread);
+BENCHMARK(colourDistance)->Apply(onOneThread);
+BENCHMARK(split)->Apply(onOneThread);
+BENCHMARK(meanOfBoxes<boxMean, 7>)->Apply(onOneThread);
+BENCHMARK(meanOfBoxes<exactBoxMean, 7>)->Apply(onOneThread);
+BENCHMARK(meanOfBoxes<exactBoxMean, 134>)->Apply(onOneThread);
+BENCHMARK(filter<ImageProc_boxBlur, kUint8, 15>)->Apply(onOneThread);
+BENCHMARK(filter<ImageProc_boxBlur2, kUint8, 15>)->Apply(onOneThreadAndOnWorkers);
+BENCHMARK(filter<ImageProc_boxSum, kFloat, 15>)->Apply(onOneThreadAndOnWorkers);
+BENCHMARK(crossBilateral<ImageProc_CrossBilateral>)->Apply(onOneThreadAndOnWorkers);
+BENCHMARK(crossBilateral<ImageProc_fastCrossBilateral>)->Apply(onOneThreadAndOnWorkers);
 BENCHMARK(blend)->Apply(onOneThreadAndOnWorkers);
 BENCHMARK(warp)->Apply(onOneThreadAndOnWorkers);
 BENCHMARK(filter<ImageProc_filterSharpen, kUint8, 1024>)->Apply(onOneThreadAndOnWorkers);
@@ -161,9 +227,9 @@ BENCHMARK(filter<ImageProc_filterAdaSharp7x7_uint8, kYuv422Yuyv, 2, 1, 3, 2>)->A
 BENCHMARK(filter<ImageProc_filterAdaSharp7x7_uint8, kYuv422Yyuv, 2, 1, 3, 2>)->Apply(onOneThreadAndOnWorkers);
 BENCHMARK(filter<ImageProc_ImageUint8_noiseReduction, kUint8, 10 << 15, 4>)->Apply(onOneThreadAndOnWorkers);
 BENCHMARK(weightedAveraging)->Apply(onOneThreadAndOnWorkers);
-BENCHMARK(shrinkBy<2>)->Arg(0)->UseManualTime()->Unit(benchmark::kMillisecond);
-BENCHMARK(shrinkBy<4>)->Arg(0)->UseManualTime()->Unit(benchmark::kMillisecond);
-BENCHMARK(shrinkBy<8>)->Arg(0)->UseManualTime()->Unit(benchmark::kMillisecond);
+BENCHMARK(shrinkBy<2>)->Apply(onOneThread);
+BENCHMARK(shrinkBy<4>)->Apply(onOneThread);
+BENCHMARK(shrinkBy<8>)->Apply(onOneThread);
 
 }  // namespace
 }  // namespace KAV_ENGINE

@@ -6,6 +6,44 @@
 
 namespace KAV_ENGINE {
 
+// Means and sums over boxes of size x size pixels, at a cost that does not depend on the size, which is at
+// least 1; pixels beyond the image repeat its edge. Both images have one size and, unless said otherwise, one
+// format. Another of that size comes from the heap.
+
+// Means go along the rows and then down the columns, each time by a truncated reciprocal, so flat areas can
+// darken; an even size sums one pixel less than it divides by. boxBlur truncates, on the calling thread:
+// kUint8, kUint16, kInt32, kFloat, and the luma of 4:2:0 semi-planar images. boxBlur2 rounds. It also takes
+// kUint88 and kRgb888, blurs chroma over half the size, and gives the luma alone to a kUint8 destination.
+Status ImageProc_boxBlur(ImageProc* proc, Image* dst, const Image* src, int32_t size)
+    KAV_SYMBOL(ImageProc_boxBlur);
+Status ImageProc_boxBlur2(ImageProc* proc, Image* dst, const Image* src, int32_t size)
+    KAV_SYMBOL(ImageProc_boxBlur2);
+
+// Sums wrap. Of kInt32, kFloat and (boxSum only) kUint16 images, where an even size takes one pixel more; and
+// of kRgb888 into kRgb161616, where it takes one less and sizes end at 15 (boxSum) or 25 (boxSum2).
+Status ImageProc_boxSum(ImageProc* proc, Image* dst, const Image* src, int32_t size)
+    KAV_SYMBOL(ImageProc_boxSum);
+Status ImageProc_boxSum2(ImageProc* proc, Image* dst, const Image* src, int32_t sizeX, int32_t sizeY)
+    KAV_SYMBOL(ImageProc_boxSum2);
+
+// Smoothing that keeps the edges of `guide`, on the bytes of plane 0: a neighbour counts the less the further
+// its grey level in the guide lies from the pixel's own. `sigma`, above 0, is that spread in grey levels.
+// `reach`, not negative, is the size of the boxes in Q15 of the side of a square as large as the image. `dst`
+// has the size of `src`, and `guide` covers it. Five float images of that size come from the heap.
+Status ImageProc_CrossBilateral(ImageProc* proc, Image* dst, const Image* src, const Image* guide,
+                                int32_t reach, double sigma) KAV_SYMBOL(ImageProc_CrossBilateral);
+
+// On a grid of 4 x 4 pixels, with `reach` in Q15 of the diagonal. Below a sigma of about 7, grey levels
+// halfway between two multiples of 42 have no weight and turn black.
+Status ImageProc_fastCrossBilateral(ImageProc* proc, Image* dst, const Image* src, const Image* guide,
+                                    int32_t reach, double sigma) KAV_SYMBOL(ImageProc_fastCrossBilateral);
+
+// The first filter at a third (2) or half (3) of the width and height, enlarged again.
+Status ImageProc_fastCrossBilateral2(ImageProc* proc, Image* dst, const Image* src, const Image* guide,
+                                     int32_t reach, double sigma) KAV_SYMBOL(ImageProc_fastCrossBilateral2);
+Status ImageProc_fastCrossBilateral3(ImageProc* proc, Image* dst, const Image* src, const Image* guide,
+                                     int32_t reach, double sigma) KAV_SYMBOL(ImageProc_fastCrossBilateral3);
+
 // Small windows over plane 0; pixels beyond the image repeat its edge, and chroma is left alone. All take
 // kUint8 images, or the luma of a 4:2:0 semi-planar image into one.
 
