@@ -51,10 +51,10 @@ TEST_F(ArrayListTest, InsertsAndErases) {
 TEST_F(ArrayListTest, TakesItsOwnElements) {
     const auto scribble = [](void* element) { return *static_cast<int32_t*>(element) = -1, kOk; };
     ArrayList_setElementFunc(&list, nullptr, nullptr, scribble, nullptr);
-    fill(4);
+    for (const int32_t value : {700, 701, 702, 703}) ASSERT_EQ(kOk, ArrayList_add(&list, &value));
     EXPECT_EQ(kOk, ArrayList_add(&list, elementAt(&list, 1))) << "the storage moves";
     EXPECT_EQ(kOk, ArrayList_insert(&list, 0, elementAt(&list, 3))) << "the element moves";
-    EXPECT_EQ((std::vector<int32_t>{3, 0, 1, 2, 3, 1}), values());
+    EXPECT_EQ((std::vector<int32_t>{703, 700, 701, 702, 703, 701}), values());
 }
 
 TEST_F(ArrayListTest, KeepsItsElementsWhenTheHeapIsExhausted) {
