@@ -7,13 +7,13 @@ namespace KAV_ENGINE {
 namespace {
 
 struct Sharpening {
-    double sigma1, sigma2;
+    Gaussian base, fine;
     Gain gain;
     int32_t threshold;  // with five fraction bits
 
     Sharpening(double baseSigma, double detailSigma, double factor, int32_t greyLevels)
-        : sigma1(baseSigma),
-          sigma2(detailSigma),
+        : base(roundGaussian(3, baseSigma)),
+          fine(roundGaussian(3, detailSigma)),
           gain(factor * 256),
           threshold(32 * std::abs(std::clamp(greyLevels, -1023, 1023))) {}
 };
@@ -33,18 +33,13 @@ Status sharpenLuma(ImageProc* proc, Image* dst, const Image* src, int32_t first,
                    const Sharpening& sharpening) {
     if (isEmpty(*src)) return kOk;
     if (!haveOneSize(dst, src)) return kInvalidArgument;
-    return forGaussPairs < 3,
-           Luma::kHasGroups
-               ? Columns::kGrouped
-               : Columns::kExact >
-                     (
-                         proc->executor, proc->heap, src, sharpening.sigma1, sharpening.sigma2,
-                         [=](uint16_t* out, uint8_t* row, int32_t width, const GaussTaps& taps) {
-                             gaussRow<3, 1, Luma::kHasGroups>(out, Luma{row + first}, width, taps);
-                         },
-                         [&](const Run& run) {
-                             sharpenRun(Luma{rowOf(dst, run.y) + first}.from(run.x), run, sharpening);
-                         });
+    constexpr Columns kColumns = Luma::kHasGroups ? Columns::kGrouped : Columns::kExact;
+    return forGaussPairs<3, kColumns>(
+        proc->executor, proc->heap, src, sharpening.base, sharpening.fine,
+        [=](uint16_t* out, uint8_t* row, int32_t width, const GaussTaps& taps) {
+            gaussRow<3, 1, Luma::kHasGroups>(out, Luma{row + first}, width, taps);
+        },
+        [&](const Run& run) { sharpenRun(Luma{rowOf(dst, run.y) + first}.from(run.x), run, sharpening); });
 }
 
 }  // namespace

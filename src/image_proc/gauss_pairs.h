@@ -23,22 +23,30 @@ struct Run {
     int16_t gauss1[kMost], gauss2[kMost];
 };
 
+struct Gaussian {
+    GaussTaps alongRows, downColumns;
+};
+
+inline Gaussian roundGaussian(int32_t radius, double sigma) {
+    const GaussTaps taps = makeGaussTaps(2 * radius + 1, sigma);
+    return {taps, taps};
+}
+
 // Calls useRun(run) for all runs of the image. It may write over the pixels of the run.
 // filterRow(out, row, width, taps) is the pass along a row of plane 0.
 template <int kRadius, Columns kColumns, class Workers, class FilterRow, class UseRun>
-Status forGaussPairs(Workers* workers, Heap2* heap, const Image* src, double sigma1, double sigma2,
-                     const FilterRow& filterRow, const UseRun& useRun) {
+Status forGaussPairs(Workers* workers, Heap2* heap, const Image* src, const Gaussian& first,
+                     const Gaussian& second, const FilterRow& filterRow, const UseRun& useRun) {
     const int32_t width = src->width;
-    const GaussTaps taps1 = makeGaussTaps(2 * kRadius + 1, sigma1);
-    const GaussTaps taps2 = makeGaussTaps(2 * kRadius + 1, sigma2);
+    const GaussTaps &taps1 = first.downColumns, &taps2 = second.downColumns;
     const int32_t grouped = kColumns == Columns::kGrouped ? width & ~7
                             : kColumns == Columns::kExact ? 0
                                                           : width;
     return slideRows<kRadius, uint16_t>(
         heap, workers, src->height, int64_t{2} * width,
         [&](uint16_t* out, int32_t y) {
-            filterRow(out, rowOf(src, y), width, taps1);
-            filterRow(out + width, rowOf(src, y), width, taps2);
+            filterRow(out, rowOf(src, y), width, first.alongRows);
+            filterRow(out + width, rowOf(src, y), width, second.alongRows);
         },
         [&](int32_t y, const uint16_t* const* rows) {
             Run run;

@@ -1,7 +1,6 @@
 #include "image_stab4/sharpen.h"
 
 #include <cstdlib>
-#include <cstring>
 
 #include "image/image.h"
 #include "image_proc/gauss_pairs.h"
@@ -15,7 +14,8 @@ template <int kRadius, Columns kColumns, class Workers, class UseRun>
 Status forRuns(Workers* workers, Heap2* heap, const Image* src, double sigma1, double sigma2,
                const UseRun& useRun) {
     if (src->width < kNarrowestPlane) return kInvalidArgument;
-    return forGaussPairs<kRadius, kColumns>(workers, heap, src, sigma1, sigma2,
+    return forGaussPairs<kRadius, kColumns>(workers, heap, src, roundGaussian(kRadius, sigma1),
+                                            roundGaussian(kRadius, sigma2),
                                             gaussRow<kRadius, 1, false, const uint8_t*>, useRun);
 }
 
@@ -40,33 +40,33 @@ constexpr uint8_t addDetail(uint8_t pixel, int32_t detail) {
     return toByte((detail + 32 * pixel + 16) >> 5);
 }
 
-void sharpenRun(uint8_t* out, const uint8_t* in, const Run& run, const Sharpening& sharpening) {
-    uint8_t pixels[Run::kMost];  // `out` may be `in`
-    std::memcpy(pixels, in, run.count);
-    const int32_t amount = sharpening.amount;
+// `out` may be `in`.
+KAV_WIDE_VECTORS void sharpenRun(uint8_t* out, const uint8_t* in, const Run& __restrict run,
+                                 Sharpening sharpening) {
+    const int32_t amount = sharpening.amount, count = run.count;
     if (run.isGrouped) {
-        for (int32_t i = 0; i < run.count; ++i) {
-            out[i] = addDetail(pixels[i], sharpening.ofGroups(run.gauss2[i] - run.gauss1[i], 4 * amount));
+        KAV_INDEPENDENT_STEPS
+        for (int32_t i = 0; i < count; ++i) {
+            out[i] = addDetail(in[i], sharpening.ofGroups(run.gauss2[i] - run.gauss1[i], 4 * amount));
         }
     } else {
-        for (int32_t i = 0; i < run.count; ++i) {
-            out[i] = addDetail(pixels[i], sharpening.ofRest(run.gauss2[i] - run.gauss1[i], amount));
+        for (int32_t i = 0; i < count; ++i) {
+            out[i] = addDetail(in[i], sharpening.ofRest(run.gauss2[i] - run.gauss1[i], amount));
         }
     }
 }
 
-void sharpenRun(uint8_t* out, const uint8_t* in, const uint8_t* map, const Run& run,
-                const Sharpening& sharpening) {
-    uint8_t pixels[Run::kMost];
-    std::memcpy(pixels, in, run.count);
-    const int32_t amount = sharpening.amount;
-    for (int32_t i = 0; i < run.count; ++i) {
+KAV_WIDE_VECTORS void sharpenRunByMap(uint8_t* out, const uint8_t* in, const uint8_t* map,
+                                      const Run& __restrict run, Sharpening sharpening) {
+    const int32_t amount = sharpening.amount, count = run.count;
+    const bool isGrouped = run.isGrouped;
+    KAV_INDEPENDENT_STEPS
+    for (int32_t i = 0; i < count; ++i) {
         const int32_t difference = run.gauss2[i] - run.gauss1[i];
         const int32_t detail =
-            run.isGrouped
-                ? sharpening.ofGroups(difference, toInt16((256 * map[i] * 4 * amount + 16384) >> 15))
-                : sharpening.ofRest(difference, (map[i] * amount) >> 7);
-        out[i] = addDetail(pixels[i], detail);
+            isGrouped ? sharpening.ofGroups(difference, toInt16((256 * map[i] * 4 * amount + 16384) >> 15))
+                      : sharpening.ofRest(difference, (map[i] * amount) >> 7);
+        out[i] = addDetail(in[i], detail);
     }
 }
 
@@ -76,8 +76,8 @@ Status sharpenWithMap(Workers* workers, Heap2* heap, Image* dst, const Image* sr
     if (!haveOneSize(dst, src) || !covers(map, src)) return kInvalidArgument;
     const Sharpening sharpening(amount, threshold);
     return forRuns<kRadius, kColumns>(workers, heap, src, sigma1, sigma2, [&](const Run& run) {
-        sharpenRun(rowOf(dst, run.y) + run.x, rowOf(src, run.y) + run.x, rowOf(map, run.y) + run.x, run,
-                   sharpening);
+        sharpenRunByMap(rowOf(dst, run.y) + run.x, rowOf(src, run.y) + run.x, rowOf(map, run.y) + run.x, run,
+                        sharpening);
     });
 }
 

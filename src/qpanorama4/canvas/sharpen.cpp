@@ -1,49 +1,42 @@
 #include "qpanorama4/canvas/sharpen.h"
 
 #include <cstdlib>
-#include <cstring>
 
 #include "core/numbers.h"
 #include "core/wide_vectors.h"
 #include "image/image.h"
-#include "image_proc/gauss_rows.h"
+#include "image_proc/gauss_pairs.h"
 #include "image_proc/planes.h"
-#include "image_proc/row_window.h"
 
 namespace KAV_ENGINE {
 namespace {
 
-// Small differences are noise: up to a quarter of a grey level (five fraction bits) they do not count.
-constexpr int32_t core(int32_t difference) {
-    return difference - std::clamp(difference, -8, 8);
-}
-
+constexpr int32_t kNoise = 8;      // differences up to a quarter of a grey level do not count
 constexpr double kRoundsUp = 1.0;  // so that no tap is 0
 constexpr int32_t kChunk = 64;     // pixels at a time
 
-// The rows hold `width` values for blur A, then as many for blur B. Groups of eight columns drop small
-// differences before the gain, the rest after it.
-KAV_WIDE_VECTORS void sharpenRow(uint8_t* out, const uint8_t* in, int32_t width, const uint16_t* const* rows,
-                                 const GaussTaps& tapsA, const GaussTaps& tapsB, int32_t gain) {
-    const int32_t grouped = width & ~7;
-    for (int32_t x = 0; x < grouped; x += kChunk) {
-        const int32_t count = std::min(kChunk, grouped - x);
-        int16_t a[kChunk], b[kChunk];
-        gaussColumnTerms<2, true>(a, rows, x, count, tapsA);
-        gaussColumnTerms<2, true>(b, rows, width + x, count, tapsB);
-        uint8_t pixels[kChunk];  // `out` may be `in`
-        std::memcpy(pixels, in + x, count);
+// Wider in one direction than in the other.
+Gaussian ovalGaussian(double sigma, bool isHorizontal) {
+    const GaussTaps wide = makeGaussTaps(5, sigma * 1.2, kRoundsUp);
+    const GaussTaps narrow = makeGaussTaps(5, sigma / 1.2, kRoundsUp);
+    return isHorizontal ? Gaussian{wide, narrow} : Gaussian{narrow, wide};
+}
+
+// Groups of eight columns drop small differences before the gain, the rest after it. `out` may be `in`.
+KAV_WIDE_VECTORS void sharpenRun(uint8_t* out, const uint8_t* in, const Run& __restrict run, int16_t gain) {
+    const int32_t count = run.count;
+    if (run.isGrouped) {
+        KAV_INDEPENDENT_STEPS
         for (int32_t i = 0; i < count; ++i) {
-            const int32_t detail = std::clamp(32 * core(b[i] - a[i]), -32768, 32767);
-            out[x + i] = toByte((8 * pixels[i] + ((detail * gain + 16384) >> 15) + 4) >> 3);
+            const int32_t detail =
+                std::clamp(32 * core(run.gauss2[i] - run.gauss1[i], kNoise), -32768, 32767);
+            out[i] = toByte((8 * in[i] + ((detail * gain + 16384) >> 15) + 4) >> 3);
         }
-    }
-    int16_t a[8], b[8];
-    gaussColumnSum<2>(a, rows, grouped, width - grouped, tapsA);
-    gaussColumnSum<2>(b, rows, width + grouped, width - grouped, tapsB);
-    for (int32_t x = grouped; x < width; ++x) {
-        const int32_t difference = b[x - grouped] - a[x - grouped];
-        out[x] = toByte((32 * in[x] + core((difference * gain + 128) >> 8) + 16) >> 5);
+    } else {
+        for (int32_t i = 0; i < count; ++i) {
+            const int32_t detail = core(((run.gauss2[i] - run.gauss1[i]) * gain + 128) >> 8, kNoise);
+            out[i] = toByte((32 * in[i] + detail + 16) >> 5);
+        }
     }
 }
 
@@ -87,23 +80,11 @@ void sharpenAlong(uint8_t* out, const uint8_t* in, int32_t count, const Directio
 Status QP4_unsharp(ParallelExecutor* executor, Heap2* heap, Image* dst, const Image* src, double sigmaA,
                    double sigmaB, double amount, int32_t horizontal) {
     if (!covers(dst, src)) return kInvalidArgument;
-    const auto wide = [](double sigma) { return makeGaussTaps(5, sigma * 1.2, kRoundsUp); };
-    const auto narrow = [](double sigma) { return makeGaussTaps(5, sigma / 1.2, kRoundsUp); };
-    const GaussTaps rowsA = horizontal ? wide(sigmaA) : narrow(sigmaA);
-    const GaussTaps rowsB = horizontal ? wide(sigmaB) : narrow(sigmaB);
-    const GaussTaps columnsA = horizontal ? narrow(sigmaA) : wide(sigmaA);
-    const GaussTaps columnsB = horizontal ? narrow(sigmaB) : wide(sigmaB);
-    const int32_t gain = std::clamp(toInt32(amount), -32768, 32767);
-    const int32_t width = src->width;
-    return slideRows<2, uint16_t>(
-        heap, executor, src->height, 2 * width,
-        [&](uint16_t* out, int32_t y) {
-            gaussRow<2, 1, false>(out, rowOf(src, y), width, rowsA);
-            gaussRow<2, 1, false>(out + width, rowOf(src, y), width, rowsB);
-        },
-        [&](int32_t y, const uint16_t* const* window) {
-            sharpenRow(rowOf(dst, y), rowOf(src, y), width, window, columnsA, columnsB, gain);
-        });
+    const auto gain = static_cast<int16_t>(std::clamp(toInt32(amount), -32768, 32767));
+    return forGaussPairs<2, Columns::kGrouped>(
+        executor, heap, src, ovalGaussian(sigmaA, horizontal != 0), ovalGaussian(sigmaB, horizontal != 0),
+        gaussRow<2, 1, false, const uint8_t*>,
+        [&](const Run& run) { sharpenRun(rowOf(dst, run.y) + run.x, rowOf(src, run.y) + run.x, run, gain); });
 }
 
 Status QP4_makeUnsharpKernel(int16_t* taps, const int32_t* count, double sigma) {
