@@ -4,6 +4,7 @@
 #include "core/numbers.h"
 #include "interface/zelvan3/context.h"
 #include "interface/zelvan3/finishing.h"
+#include "qpanorama4/canvas/clipping_rect.h"
 #include "qpanorama4/closure/closure.h"
 
 using namespace KAV_ENGINE;
@@ -83,6 +84,7 @@ Status finishLoop(Zelvan3Context& context, int32_t direction, double lastCenter)
     if (context.endStatus == kLoopClosed) {
         context.clipRect[kLeft] = loop[kLeft];
         context.clipRect[kRight] = loop[kRight];
+        keepCoveredRows(context.clipRect, &context.outputImage);
     } else {
         cutToOneTurn(context);
     }

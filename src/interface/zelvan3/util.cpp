@@ -135,6 +135,7 @@ int32_t kavori_Zelvan3_makePanorama360(kavori_Zelvan3* panorama, const kavori_Im
         if (status != kOk) return status;
         const int32_t edges[] = {loop[kLeft], clip[kTop], loop[kRight], clip[kBottom]};
         std::copy_n(edges, 4, loopRect);
+        keepCoveredRows(loopRect, &image);
         return kOk;
     });
 }

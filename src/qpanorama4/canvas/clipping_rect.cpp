@@ -1,6 +1,7 @@
 #include "qpanorama4/canvas/clipping_rect.h"
 
 #include <algorithm>
+#include <cstring>
 
 #include "core/heap.h"
 #include "image/image.h"
@@ -65,6 +66,22 @@ Status QPanorama4Util_getClippingRect(Heap2* heap, int32_t* rect, const Image* c
         }
     }
     return kOk;
+}
+
+void keepCoveredRows(int32_t* rect, const Image* canvas) {
+    const int32_t left = std::clamp(rect[kLeft], 0, canvas->width);
+    const int32_t right = std::clamp(rect[kRight], left, canvas->width), bottom = rect[kBottom];
+    int32_t longest = 0;
+    for (int32_t top = rect[kTop], y = top; y < bottom; y += 2) {  // two rows share their chroma
+        const auto hasGap = [&](int32_t row) {
+            return std::memchr(rowOf(canvas, row) + left, 0, right - left);
+        };
+        if (hasGap(y) || hasGap(y + 1)) top = y + 2;
+        if (y + 2 - top <= longest) continue;
+        longest = y + 2 - top;
+        rect[kTop] = top;
+        rect[kBottom] = y + 2;
+    }
 }
 
 }  // namespace KAV_ENGINE
