@@ -44,5 +44,5 @@ report "Declared, but not exported" "$(comm -23 "$work/expected" "$work/found")"
 report "Exported, but not declared" "$(comm -13 "$work/declared" "$work/found")"
 # The window sums, the pole blurs and the test for culled nodes have plain names.
 plain='is_cull$|poleblur2?$|sum_(hori|vert|diag|anti|sqre)(_u[0-9]+_to_u[0-9]+)?$|box_blur_u[0-9]+$'
-report "Exported without an engine's name" "$(grep -vE "^(kav_[a-z0-9]+_|_?kavori_|Java_|JNI_On|__|_init$|_fini$|$plain)" "$work/exported")"
+report "Exported without an engine's name" "$(grep -vE "^(kav_[a-z0-9]+_|_?kavori_|Java_|jpegRovel_|__|_init$|_fini$|$plain)" "$work/exported")"
 exit $result
