@@ -14,6 +14,22 @@
 
 #define FORMAT "YUV420_SEMIPLANAR"
 
+/* EXIF tags */
+enum {
+    kOrientation = 274,
+    kXResolution = 282,
+    kYResolution = 283,
+    kResolutionUnit = 296,
+    kYCbCrPositioning = 531,
+    kExifVersion = 36864,
+    kDateTimeOriginal = 36867,
+    kComponentsConfiguration = 37121,
+    kFlashpixVersion = 40960,
+    kColorSpace = 40961,
+    kPixelXDimension = 40962,
+    kPixelYDimension = 40963
+};
+
 /* Where the frames come from, and what is known about them. */
 typedef struct Pan {
     const Scene* scene; /* NULL for photos */
@@ -23,13 +39,19 @@ typedef struct Pan {
     int32_t rotation; /* degrees from the frames to the upright picture */
     double aov;       /* along the longer side */
     double room;      /* degrees that the canvas has to hold: a full turn shows its first frame twice */
-    char firstDate[20], lastDate[20]; /* as in EXIF data */
+    struct tm firstDate, lastDate; /* the present for photos that do not tell theirs */
+    int isDated;                   /* the first date is the true one */
 } Pan;
 
 static double seconds(void) {
     struct timespec now;
     timespec_get(&now, TIME_UTC);
     return now.tv_sec + now.tv_nsec * 1e-9;
+}
+
+static struct tm present(void) {
+    const time_t now = time(NULL);
+    return *localtime(&now);
 }
 
 static kavori_ImageData newImage(int32_t width, int32_t height) {
@@ -50,9 +72,8 @@ static Pan panTheScene(void) {
         fprintf(stderr, "No memory for the town.\n");
         exit(1);
     }
-    const time_t now = time(NULL);
-    strftime(pan.firstDate, sizeof pan.firstDate, "%Y:%m:%d %H:%M:%S", localtime(&now));
-    strcpy(pan.lastDate, pan.firstDate);
+    pan.firstDate = pan.lastDate = present();
+    pan.isDated = 1;
     return pan;
 }
 
@@ -76,13 +97,31 @@ static void* openPhoto(kavori_JpegRovel* codec, const char* path, int32_t width,
     return buffer;
 }
 
-static void readDate(const char* path, char date[20]) {
+/* A camera whose clock was never set writes blanks or zeros. *date is written only if there is one. */
+static int parseDate(const char* text, struct tm* date) {
+    unsigned int year, month, day, hour, minute, second;
+    if (sscanf(text, "%4u:%2u:%2u %2u:%2u:%2u", &year, &month, &day, &hour, &minute, &second) != 6) return 0;
+    if (year < 1900 || year > 9999 || month < 1 || month > 12 || day < 1 || day > 31 || hour > 23 ||
+        minute > 59 || second > 59)
+        return 0;
+    *date = (struct tm){.tm_year = year - 1900,
+                        .tm_mon = month - 1,
+                        .tm_mday = day,
+                        .tm_hour = hour,
+                        .tm_min = minute,
+                        .tm_sec = second};
+    return 1;
+}
+
+static int readDate(const char* path, struct tm* date) {
     kavori_JpegRovel codec;
     void *buffer = openPhoto(&codec, path, 16, 16), *text;
     int32_t count;
-    if (kavori_JpegRovel_getExifTagAscii(&codec, KAVORI_JPEG_IFD_EXIF, 36867, &text, &count) == 0)
-        snprintf(date, 20, "%.*s", (int)count, (const char*)text);
+    const int isDated = kavori_JpegRovel_getExifTagAscii(&codec, KAVORI_JPEG_IFD_EXIF, kDateTimeOriginal,
+                                                         &text, &count) == 0 &&
+                        parseDate(text, date);
     closeCodec(&codec, buffer);
+    return isDated;
 }
 
 static Pan panOfPhotos(double aov, char** photos, int count) {
@@ -93,14 +132,17 @@ static Pan panOfPhotos(double aov, char** photos, int count) {
     CHECK(kavori_JpegRovel_getImageSize(&codec, &pan.width, &pan.height));
     pan.width &= ~1;
     pan.height &= ~1;
-    if (kavori_JpegRovel_getExifTagUint16(&codec, KAVORI_JPEG_IFD_0, 274, &orientation, &values) == 0) {
+    if (kavori_JpegRovel_getExifTagUint16(&codec, KAVORI_JPEG_IFD_0, kOrientation, &orientation, &values) ==
+        0) {
         static const int32_t kRotations[9] = {[3] = 180, [6] = 90, [8] = 270};
         const uint16_t code = *(const uint16_t*)orientation;
         pan.rotation = code < 9 ? kRotations[code] : 0;
     }
     closeCodec(&codec, buffer);
-    readDate(photos[0], pan.firstDate);
-    readDate(photos[count - 1], pan.lastDate);
+    pan.firstDate = present();
+    pan.isDated = readDate(photos[0], &pan.firstDate);
+    pan.lastDate = pan.firstDate;
+    readDate(photos[count - 1], &pan.lastDate);
     return pan;
 }
 
@@ -205,9 +247,32 @@ static int32_t supplyGalleryData(void* segment, void* buffer, int32_t* size, int
     return 0;
 }
 
+/* The codec writes only the tags that it is given. All but the orientation and the date are required. */
+static void describePicture(kavori_JpegRovel* codec, const Pan* pan, uint32_t width, uint32_t height) {
+    const int32_t picture = KAVORI_JPEG_IFD_0, exif = KAVORI_JPEG_IFD_EXIF;
+    const uint16_t upright = 1, inches = 2, centred = 1, srgb = 1;
+    const uint32_t dotsPerInch[2] = {72, 1};
+    const uint8_t yCbCr[4] = {1, 2, 3, 0};
+    char date[20];
+    strftime(date, sizeof date, "%Y:%m:%d %H:%M:%S", &pan->firstDate);
+    CHECK(kavori_JpegRovel_setExifTagUint16(codec, picture, kOrientation, &upright, 1));
+    CHECK(kavori_JpegRovel_setExifTagUrational(codec, picture, kXResolution, dotsPerInch, 1));
+    CHECK(kavori_JpegRovel_setExifTagUrational(codec, picture, kYResolution, dotsPerInch, 1));
+    CHECK(kavori_JpegRovel_setExifTagUint16(codec, picture, kResolutionUnit, &inches, 1));
+    CHECK(kavori_JpegRovel_setExifTagUint16(codec, picture, kYCbCrPositioning, &centred, 1));
+    CHECK(kavori_JpegRovel_setExifTagUndefined(codec, exif, kExifVersion, "0220", 4));
+    if (pan->isDated)
+        CHECK(kavori_JpegRovel_setExifTagAscii(codec, exif, kDateTimeOriginal, date, sizeof date));
+    CHECK(kavori_JpegRovel_setExifTagUndefined(codec, exif, kComponentsConfiguration, yCbCr, 4));
+    CHECK(kavori_JpegRovel_setExifTagUndefined(codec, exif, kFlashpixVersion, "0100", 4));
+    CHECK(kavori_JpegRovel_setExifTagUint16(codec, exif, kColorSpace, &srgb, 1));
+    CHECK(kavori_JpegRovel_setExifTagUint32(codec, exif, kPixelXDimension, &width, 1));
+    CHECK(kavori_JpegRovel_setExifTagUint32(codec, exif, kPixelYDimension, &height, 1));
+}
+
 /* Saves a part of the canvas. */
 static void save(const char* path, const kavori_ImageData* canvas, const kavori_Zelvan3_Rect* rect,
-                 const char* date, unsigned char* galleryData) {
+                 const Pan* pan, unsigned char* galleryData) {
     const int32_t width = rect->right - rect->left, height = rect->bottom - rect->top;
     unsigned char *luma = canvas->planes[0], *chroma = canvas->planes[1];
     const kavori_ImageDataEx picture = {width,
@@ -222,12 +287,8 @@ static void save(const char* path, const kavori_ImageData* canvas, const kavori_
     void* buffer = openCodec(&codec, FORMAT, width, height, KAVORI_JPEG_ENCODE_WITH_EXIF, &callbacks);
     const kavori_JpegRovel_EncodeParam param = {
         .mcuWidth = 16, .mcuHeight = 16, .components = 3, .quality = 235};
-    const uint16_t upright = 1;
     CHECK(kavori_JpegRovel_setEncodeParam(&codec, &param));
-    CHECK(kavori_JpegRovel_setExifTagUint16(&codec, KAVORI_JPEG_IFD_0, 274, &upright, 1));
-    if (*date)
-        CHECK(kavori_JpegRovel_setExifTagAscii(&codec, KAVORI_JPEG_IFD_EXIF, 36867, date,
-                                               (int32_t)strlen(date) + 1));
+    describePicture(&codec, pan, width, height);
     CHECK(kavori_JpegRovel_setAppSegment(&codec, 1));
     CHECK(kavori_JpegRovel_setInputImageEx(&codec, &picture));
     CHECK(kavori_JpegRovel_setOutputData(&codec, NULL, 0)); /* the codec keeps the result for us */
@@ -277,9 +338,11 @@ static void makePanorama(const Pan* pan, const char* path) {
 
     unsigned char galleryData[8192];
     int32_t size = sizeof galleryData;
-    CHECK(kavori_Zelvan3_getGalleryData(&panorama, galleryData, &size, &rect, pan->firstDate, pan->lastDate,
-                                        NULL));
-    save(path, &canvas, &rect, pan->firstDate, galleryData);
+    char firstDate[20], lastDate[20]; /* XMP writes dates in another way than EXIF */
+    strftime(firstDate, sizeof firstDate, "%Y-%m-%dT%H:%M:%S", &pan->firstDate);
+    strftime(lastDate, sizeof lastDate, "%Y-%m-%dT%H:%M:%S", &pan->lastDate);
+    CHECK(kavori_Zelvan3_getGalleryData(&panorama, galleryData, &size, &rect, firstDate, lastDate, NULL));
+    save(path, &canvas, &rect, pan, galleryData);
     CHECK(kavori_Zelvan3_finalize(&panorama));
     free(buffer);
     free(canvas.planes[0]);
