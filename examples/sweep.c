@@ -194,7 +194,7 @@ static void* openPanorama(kavori_Zelvan3* panorama, const Pan* pan, int32_t dire
         exit(1);
     }
     CHECK(kavori_Zelvan3_initialize(panorama, buffer, size, &param));
-    CHECK(kavori_Zelvan3_setMotionDetectionMode(panorama, 1)); /* measured on full frames, for fine seams */
+    CHECK(kavori_Zelvan3_setMotionDetectionMode(panorama, 1)); /* more work, for a level horizon */
     CHECK(kavori_Zelvan3_start(panorama));
     return buffer;
 }

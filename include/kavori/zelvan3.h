@@ -29,7 +29,7 @@
 
    A function returns 0 or a negative status code:
 
-     0x80000000  not known yet
+     0x80000000  not known yet; from end: the ends of a full turn were not joined
      0x80000001  an argument is null or out of range
      0x80000002  not in this state: before start, after end, ...
      0x80000004  the work buffer is exhausted
@@ -127,8 +127,9 @@ enum {
 
 /* Draws what still waits and finishes the picture. *outcome is 0 when the ends were joined to a loop, 1 when
    they were not, 2 when the picture was not finished. A full turn whose ends could not be joined gives a
-   status code with the outcome 1: 0x80000000 when they do not show the same scene, 0x80000001 when the canvas
-   has no room for both. The picture is good all the same, and cut to one turn. */
+   status code with the outcome 1: 0x80000000 when they do not show the same scene, which is also so on a
+   canvas too short to show enough of the beginning again (see goalAngle); 0x80000001 when the canvas has no
+   room for both. The picture is good all the same, and cut to one turn. */
 int32_t kavori_Zelvan3_end(kavori_Zelvan3* panorama, int32_t mode, int32_t* outcome);
 /* A sweep angle known from elsewhere, in degrees, for end; without one it is taken from the canvas. */
 int32_t kavori_Zelvan3_setOutputAngleHw(kavori_Zelvan3* panorama, double angle);
@@ -165,7 +166,11 @@ typedef struct kavori_Zelvan3_GalleryInfo {
 
 /* Writes the JPEG APP1 segment that tells viewers to show the picture as a panorama. `rect` is the part of
    the canvas that is saved; *size holds the buffer's size, at least 4096, and receives the segment's. The
-   second function is for a picture that the caller has padded to the whole sphere. `info` may be NULL. */
+   second function is for a picture that the caller has padded to the whole sphere. `info` may be NULL.
+
+   The dates are written as they are given, with XML's escapes; viewers expect "2026-01-02T03:04:05". A viewer
+   takes rows and columns to have one scale, so it shows the heights in a horizontal sweep 9 % too large
+   unless AspectRatioGain is 1. */
 int32_t kavori_Zelvan3_getGalleryData(kavori_Zelvan3* panorama, uint8_t* buffer, int32_t* size,
                                       const kavori_Zelvan3_Rect* rect, const char* firstPhotoDate,
                                       const char* lastPhotoDate, kavori_Zelvan3_GalleryInfo* info);
@@ -180,12 +185,20 @@ int32_t kavori_Zelvan3_getGalleryData2(kavori_Zelvan3* panorama, uint8_t* buffer
 #define KAVORI_ZELVAN3_SETTING(Name, Type)                                  \
     int32_t kavori_Zelvan3_set##Name(kavori_Zelvan3* panorama, Type value); \
     int32_t kavori_Zelvan3_get##Name(kavori_Zelvan3* panorama, Type* value);
-/* Finding the way */
+/* Finding the way.
+
+   The first values keep the angle of a slow sweep to about 1 %. Motion detection mode 1 and a shrink ratio of
+   4 both measure on four times the pixels: the angle gains nothing, but the horizon drifts half as far (5
+   instead of 10 pixels over 45 degrees, in the mean of eight scenes at 1280x720). Mode 1 takes 1.5 times the
+   work for that, the ratio of 4 takes 1.7 times.
+
+   ZrotationCoeff multiplies the whole roll since the start, at every frame. That keeps errors from tilting
+   the picture, but a true roll fades as well, at 0.95 to half in 14 frames; 1 keeps it. */
 KAVORI_ZELVAN3_SETTING(ShrinkRatio, double) /* 8 *: motion and seams are searched on smaller frames */
 KAVORI_ZELVAN3_SETTING(MotionDetectionMode, int32_t) /* 0 *; 1: motion is measured on the full frames */
 KAVORI_ZELVAN3_SETTING(AovGain, double)              /* 1 *: a factor on the angle of view */
 KAVORI_ZELVAN3_SETTING(RotationRatio, double)        /* 1: a factor on the measured rotations */
-KAVORI_ZELVAN3_SETTING(ZrotationCoeff, double)       /* 0.95: how much of the camera's roll is kept */
+KAVORI_ZELVAN3_SETTING(ZrotationCoeff, double)       /* 0.95: a factor on the summed roll */
 /* Stitching */
 KAVORI_ZELVAN3_SETTING(DrawThreshold, double)           /* 1: degrees between the frames that are drawn */
 KAVORI_ZELVAN3_SETTING(CalcseamPixnum, int32_t)         /* 32400 *: pixels that a seam is searched on */
@@ -196,7 +209,7 @@ KAVORI_ZELVAN3_SETTING(ProjectionMode, int32_t) /* 0; 1: perspective across the 
 KAVORI_ZELVAN3_SETTING(AspectRatioGain, double) /* 0.915 *: the canvas's length for its height */
 /* Finishing, by end */
 KAVORI_ZELVAN3_SETTING(UnsharpParam, int32_t)        /* 512: strength of sharpening, 0 for none */
-KAVORI_ZELVAN3_SETTING(NoiseReductionParam, int32_t) /* 0: strength of noise reduction */
+KAVORI_ZELVAN3_SETTING(NoiseReductionParam, int32_t) /* 0: a level as for noiseReduction */
 #undef KAVORI_ZELVAN3_SETTING
 
 /* Radial lens distortion, all 0 at first, read by start: what the frame shows at radius r, 1 at its corner,
@@ -234,7 +247,15 @@ int32_t kavori_Zelvan3_setInitialRotationByGravity(kavori_Zelvan3* panorama, dou
 /* ------------------------------------------------------------------------------------- finished pictures */
 
 /* Work on whole pictures in the input format, with the threads of start or startForUtil if there are any. A
-   strength of 0 changes nothing. */
+   level or strength of 0 changes nothing, and a filter that the picture is too small for is left out.
+
+   `level` has two scales:
+
+     luma noise, sigma             3     6    12
+     noiseReduction               20   100   400
+     noiseReduction_unsharpMask   20    40    80
+
+   The combined call always smooths a little: below a strength of 300 the picture comes out softer. */
 int32_t kavori_Zelvan3_unsharpMask(kavori_Zelvan3* panorama, kavori_ImageData* image, int32_t strength);
 int32_t kavori_Zelvan3_noiseReduction(kavori_Zelvan3* panorama, kavori_ImageData* image, int32_t level);
 int32_t kavori_Zelvan3_noiseReduction_unsharpMask(kavori_Zelvan3* panorama, kavori_ImageData* image,
