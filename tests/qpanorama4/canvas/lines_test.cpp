@@ -33,6 +33,7 @@ TEST(CanvasLines, LumaIsBilinearInsideAndKeptOutside) {
     EXPECT_EQ(render(QP4R_render_line_uint8, {7, 7}, src, 0, -1, kPixel), (Bytes{7, 7}));
     EXPECT_EQ(render(QP4R_render_line_uint8, {7, 7}, src, 0, kPixel, kPixel), (Bytes{7, 7}));
     EXPECT_EQ(render(QP4R_render_line_uint8, {7, 7}, src, INT32_MAX, 0, INT32_MAX), (Bytes{7, 7}));
+    EXPECT_EQ(render(QP4R_render_line_uint8, {7, 7}, src, 0, 0, INT32_MAX), (Bytes{10, 7}));
 }
 
 TEST(CanvasLines, RefuseRowsThatRunBackwards) {
