@@ -1,11 +1,11 @@
 # Hands the shader texts and their keys to src/wdr2/glsl/texts.cpp, where the compiler enciphers them.
 #
-# A text's key is its key material XOR the mask. The library holds both, so they guard no secret: they only keep
-# the texts out of a search for strings. Any values will do.
-set(KAVORI_SHADER_MASK 7c1e95d34ab8026fe1593dc7a0864b2d CACHE STRING "Mask of the shader keys: 32 hex digits")
-set(KAVORI_VERTEX_KEY 3fa2c8176d04e9b5528bf13ad67e90c4 CACHE STRING "Key material of vertex.glsl: 32 hex digits")
-set(KAVORI_LUMA_KEY b9470e6cf28d31a5c47b1960de53a8f2 CACHE STRING "Key material of luma.glsl: 32 hex digits")
-set(KAVORI_CHROMA_KEY 58d3e7029bc14f6a8e25b07d431cf9a6 CACHE STRING "Key material of chroma.glsl: 32 hex digits")
+# A text's key is its key material XOR the mask. The library holds both, so they guard no secret: they only
+# keep the texts out of a search for strings. Any 32 hex digits will do.
+set(KAVORI_SHADER_MASK 7c1e95d34ab8026fe1593dc7a0864b2d CACHE STRING "Mask of the shader keys")
+set(KAVORI_VERTEX_KEY 3fa2c8176d04e9b5528bf13ad67e90c4 CACHE STRING "Key material of vertex.glsl")
+set(KAVORI_LUMA_KEY b9470e6cf28d31a5c47b1960de53a8f2 CACHE STRING "Key material of luma.glsl")
+set(KAVORI_CHROMA_KEY 58d3e7029bc14f6a8e25b07d431cf9a6 CACHE STRING "Key material of chroma.glsl")
 mark_as_advanced(KAVORI_SHADER_MASK KAVORI_VERTEX_KEY KAVORI_LUMA_KEY KAVORI_CHROMA_KEY)
 
 function(kavori_write_shader_sources)
@@ -25,7 +25,7 @@ function(kavori_write_shader_sources)
     foreach(name Vertex Luma Chroma)
         string(TOLOWER ${name}.glsl file)
         file(READ ${glsl}/${file} text)
-        string(APPEND header "constexpr char kPlain${name}[] = R\"glsl(${text})glsl\";\n")
+        string(APPEND header "consteval auto& plain${name}() { return R\"glsl(${text})glsl\"; }\n")
         set_property(DIRECTORY APPEND PROPERTY CMAKE_CONFIGURE_DEPENDS ${glsl}/${file})
     endforeach()
 

@@ -84,7 +84,8 @@ int64_t readBackBytes(int32_t width, int32_t height);
 Status construct_Wdr2OpenGLHost(Wdr2OpenGLHost** host, Heap2* heap) KAV_SYMBOL(construct_Wdr2OpenGLHost);
 Status destruct_Wdr2OpenGLHost(Wdr2OpenGLHost** host, Heap2* heap) KAV_SYMBOL(destruct_Wdr2OpenGLHost);
 
-// Once, in this order, after the programs were built (shaders.h). Sizes are even.
+// Once, in this order, after the programs were built (shaders.h). Sizes are even, and the guided
+// image is at most a third as wide as the input.
 Status Wdr2OpenGLHost_initializeCoeffTable(Wdr2OpenGLHost** host, const Image* gammaTable)
     KAV_SYMBOL(Wdr2OpenGLHost_initializeCoeffTable);
 void Wdr2OpenGLHost_setImageSize(Wdr2OpenGLHost** host, Wdr2Size input, Wdr2Size output, int32_t guidedWidth,

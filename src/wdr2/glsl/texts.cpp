@@ -57,9 +57,9 @@ consteval auto enciphered(const char (&text)[kLength], const Key& material, Coun
     return stored;
 }
 
-constexpr auto kVertex = enciphered(kPlainVertex, KAV_VERTEX_KEY, kVertexCounter);
-constexpr auto kLuma = enciphered(kPlainLuma, KAV_LUMA_KEY, kLumaCounter);
-constexpr auto kChroma = enciphered(kPlainChroma, KAV_CHROMA_KEY, kChromaCounter);
+constexpr auto kVertex = enciphered(plainVertex(), KAV_VERTEX_KEY, kVertexCounter);
+constexpr auto kLuma = enciphered(plainLuma(), KAV_LUMA_KEY, kLumaCounter);
+constexpr auto kChroma = enciphered(plainChroma(), KAV_CHROMA_KEY, kChromaCounter);
 
 template <int32_t kBytes>
 Status reveal(const StoredText<kBytes>& stored, Counter counter, Heap2* heap, int32_t size, char* buffer,
