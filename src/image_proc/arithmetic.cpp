@@ -67,8 +67,8 @@ KAV_WIDE_VECTORS void combineRow(Image* dst, const Image* a, Operand b, int32_t 
     constexpr bool kIsReal = std::is_same_v<Src, float>;
     using Number = std::conditional_t<kIsReal, float, int32_t>;
     Stored<Dst>* out = samplesOf<Dst>(dst, y);
-    const Stored<Src>*first = samplesOf<Src>(a, y),
-          *second = kTakesImage ? samplesOf<Src>(b.image, y) : nullptr;
+    const Stored<Src>* first = samplesOf<Src>(a, y);
+    const Stored<Src>* second = kTakesImage ? samplesOf<Src>(b.image, y) : nullptr;
     const Number number = std::get<Number>(std::pair{b.real, b.integer});
     for (int32_t x = 0, width = dst->width; x < width; ++x) {
         auto result = kOperation(Number{first[x]}, kTakesImage ? Number{second[x]} : number);

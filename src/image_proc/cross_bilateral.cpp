@@ -181,8 +181,8 @@ class LevelFilter {
 
     void weighRow(int32_t y) {
         const Image src = src_, guide = guide_;  // copies, which no store can change
-        Stored<float>*values = samplesOf<float>(cells_.values, y),
-        *weights = samplesOf<float>(cells_.weights, y);
+        Stored<float>* values = samplesOf<float>(cells_.values, y);
+        Stored<float>* weights = samplesOf<float>(cells_.weights, y);
         for (int32_t x = 0, width = cells_.values->width; x < width; ++x) {
             float valueSum = 0, weightSum = 0;
             Scheme::forPixelsOfCell(&src, x, y, [&](int32_t column, int32_t row) {
@@ -198,8 +198,8 @@ class LevelFilter {
     void gatherRow(int32_t y) {
         const Image src = src_, cellValues = *cells_.values, cellWeights = *cells_.weights;
         const uint8_t* guide = rowOf(&guide_, y);
-        Stored<float>*values = samplesOf<float>(gathered_.values, y),
-        *weights = samplesOf<float>(gathered_.weights, y);
+        Stored<float>* values = samplesOf<float>(gathered_.values, y);
+        Stored<float>* weights = samplesOf<float>(gathered_.weights, y);
         for (int32_t x = 0; x < src.width; ++x) {
             const float share = shareOf_[guide[x]];
             if (share == 0) continue;
@@ -217,8 +217,12 @@ class LevelFilter {
 
 // Plane 0 as bytes, over the area of another image.
 Image bytesOf(const Image* image, const Image* area) {
-    return {area->width, area->height,  kUint8, 1, image->plane0, nullptr,
-            nullptr,     image->pitch0, 0,      0, nullptr};
+    Image view = *image;
+    view.width = area->width;
+    view.height = area->height;
+    view.format = kUint8;
+    view.external = 1;
+    return view;
 }
 
 template <class Scheme>

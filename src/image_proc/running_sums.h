@@ -21,22 +21,13 @@
 
 namespace KAV_ENGINE {
 
-// Beyond the ends of a line, a window repeats the first or last sample, or holds nothing.
-enum class Edges { repeated, clipped };
-
-// The 2 * radius + 1 samples around one.
+// The 2 * radius + 1 samples around one. Beyond the ends of a line, its first or last sample repeats.
 struct Window {
     int32_t radius;  // not negative
-    Edges edges = Edges::repeated;
     // Whether the window of a column's first row is reached by a step from above, as in rows, or summed in
     // place. Only the rounding of floats tells the two apart.
     bool entersFromAbove = true;
 };
-
-// How many samples a clipped window holds at a place of a line.
-constexpr int32_t clippedLength(int32_t place, int32_t radius, int32_t lineLength) {
-    return std::min(place, radius) + 1 + std::min(lineLength - 1 - place, radius);
-}
 
 // A finishing step: the mean by a truncated reciprocal of kBits bits, which can darken a flat area. With a
 // signed Product, the sums are signed.
@@ -81,19 +72,7 @@ class ExactMean {
     Sum half_, weight_;
 };
 
-// A term: what a row pass adds up in place of each sample.
-struct Squared {
-    template <class Sum>
-    Sum operator()(Sum sample) const {
-        return static_cast<Sum>(1u * sample * sample);
-    }
-};
-
-constexpr int32_t kWidestStripe = 4096;
-
 namespace running_sums {
-
-inline constexpr uint32_t kZeros[kWidestStripe] = {};
 
 // The lanes moved up by kBy places, with zeros behind them.
 template <size_t kBy, class Lanes, size_t... kLane>
@@ -140,51 +119,48 @@ KAV_WIDE_VECTORS void takeSteps(Sum* sums, const Sum* entering, const Sum* leavi
     for (; i < count; ++i) sums[kChannels + i] = static_cast<Sum>(sums[i] + entering[i] - leaving[i]);
 }
 
-// The terms of a row that goes on beyond its ends.
-template <class Sum, class In, int kChannels, class Term>
+// A row that goes on beyond its ends.
+template <class Sum, class In, int kChannels>
 class EndlessRow {
   public:
-    EndlessRow(const Image* image, int32_t y, Edges edges, Term term)
-        : samples_(samplesOf<In>(image, y)), width_(image->width), term_(term) {
-        if (edges == Edges::clipped) return;
+    EndlessRow(const Image* image, int32_t y) : samples_(samplesOf<In>(image, y)), width_(image->width) {
         for (int32_t c = 0; c < kChannels; ++c) {
-            before_[c] = termAt(c);
-            behind_[c] = termAt((width_ - 1) * kChannels + c);
+            first_[c] = at(c);
+            last_[c] = at((width_ - 1) * kChannels + c);
         }
     }
 
-    // The terms of `count` pixels from column x on.
-    KAV_WIDE_VECTORS void read(Sum* __restrict terms, int32_t x, int32_t count) const {
+    // The samples of `count` pixels from column x on.
+    KAV_WIDE_VECTORS void read(Sum* __restrict out, int32_t x, int32_t count) const {
         const int32_t begin = std::clamp(-x, 0, count), end = std::clamp(width_ - x, 0, count);
-        repeat(terms, before_, begin);
-        for (int32_t i = begin * kChannels; i < end * kChannels; ++i) terms[i] = termAt(x * kChannels + i);
-        repeat(terms + end * kChannels, behind_, count - end);
+        repeat(out, first_, begin);
+        for (int32_t i = begin * kChannels; i < end * kChannels; ++i) out[i] = at(x * kChannels + i);
+        repeat(out + end * kChannels, last_, count - end);
     }
 
     // The sums of the window around column -1.
     void sumBeforeStart(Sum* __restrict sums, int32_t radius) const {
         const int32_t inside = std::min(radius, width_);
         for (int32_t c = 0; c < kChannels; ++c) {
-            auto sum = static_cast<Sum>((radius + 1u) * before_[c]);
-            for (int32_t x = 0; x < inside; ++x) sum += termAt(x * kChannels + c);
-            if (radius > inside) sum += static_cast<Sum>(static_cast<uint32_t>(radius - inside) * behind_[c]);
+            auto sum = static_cast<Sum>((radius + 1u) * first_[c]);
+            for (int32_t x = 0; x < inside; ++x) sum += at(x * kChannels + c);
+            if (radius > inside) sum += static_cast<Sum>(static_cast<uint32_t>(radius - inside) * last_[c]);
             sums[c] = sum;
         }
     }
 
   private:
-    Sum termAt(int32_t i) const { return term_(static_cast<Sum>(static_cast<In>(samples_[i]))); }
+    Sum at(int32_t i) const { return static_cast<Sum>(static_cast<In>(samples_[i])); }
 
-    static void repeat(Sum* __restrict terms, const Sum* __restrict pixel, int32_t count) {
+    static void repeat(Sum* __restrict out, const Sum* __restrict pixel, int32_t count) {
         for (int32_t x = 0; x < count; ++x) {
-            for (int32_t c = 0; c < kChannels; ++c) terms[x * kChannels + c] = pixel[c];
+            for (int32_t c = 0; c < kChannels; ++c) out[x * kChannels + c] = pixel[c];
         }
     }
 
     const Stored<In>* samples_;
     int32_t width_;
-    Term term_;
-    Sum before_[kChannels] = {}, behind_[kChannels] = {};
+    Sum first_[kChannels], last_[kChannels];
 };
 
 template <class Out, class Sum, class Finish>
@@ -194,14 +170,14 @@ KAV_WIDE_VECTORS void finishSums(Stored<Out>* __restrict out, const Sum* __restr
 }
 
 // In pieces that stay in the cache, so that only the steps themselves wait for each other.
-template <class Out, class Sum, class In, int kChannels, class Finish, class Term>
-void sumRow(Image* dst, const Image* src, int32_t y, Window window, Finish finish, Term term) {
+template <class Out, class Sum, class In, int kChannels, class Finish>
+void sumRow(Image* dst, const Image* src, int32_t y, int32_t radius, Finish finish) {
     constexpr int32_t kPiece = 512;
     alignas(32) Sum entering[kPiece * kChannels], leaving[kPiece * kChannels];
     Sum sums[(1 + kPiece) * kChannels];
-    const EndlessRow<Sum, In, kChannels, Term> row(src, y, window.edges, term);
-    const int32_t width = src->width, reach = std::min(window.radius, width);
-    row.sumBeforeStart(sums, window.radius);
+    const EndlessRow<Sum, In, kChannels> row(src, y);
+    const int32_t width = src->width, reach = std::min(radius, width);
+    row.sumBeforeStart(sums, radius);
     for (int32_t x = 0; x < width; x += kPiece) {
         const int32_t pixels = std::min(kPiece, width - x), count = pixels * kChannels;
         if (reach == 0) {  // steps would round floats
@@ -216,76 +192,51 @@ void sumRow(Image* dst, const Image* src, int32_t y, Window window, Finish finis
     }
 }
 
-}  // namespace running_sums
+constexpr int32_t kWidestStripe = 4096;
 
-// The row pass. Pixels have kChannels samples, each of which is summed by itself.
-template <class Out, class Sum, class In, int kChannels = 1, class Workers, class Finish = std::identity,
-          class Term = std::identity>
-Status sumRows(Workers* workers, Image* dst, const Image* src, Window window, Finish finish = {},
-               Term term = {}) {
-    return forBands(workers, isEmpty(*src) ? 0 : src->height, [&](Band band) {
-        for (int32_t y = band.begin; y < band.end; ++y) {
-            running_sums::sumRow<Out, Sum, In, kChannels>(dst, src, y, window, finish, term);
-        }
-        return kOk;
-    });
-}
-
-// Calls body(stripe) for stripes of at most kWidestStripe of a row's samples. Columns are not cut into bands:
-// float sums that began anew in each would depend on the cut.
-template <class Workers, class Body>
-Status forStripes(Workers* workers, int32_t samples, const Body& body) {
+// Columns are cut into stripes, not into bands: float sums that began anew in each would depend on the cut.
+constexpr Bands cutStripes(const void* workers, int32_t samples) {
     constexpr int32_t kCacheLine = 64, kStripesForWorkers = 8;
     const int32_t needed = samples / (kWidestStripe - kCacheLine) + 1;
     const int32_t wanted = workers ? std::min(samples / kCacheLine, kStripesForWorkers) : 1;
-    return forBands(workers, Bands{samples, std::max(needed, wanted), kCacheLine}, body);
+    return {samples, std::max(needed, wanted), kCacheLine};
 }
 
-// The windows of a stripe of an image that has rows, on their way down. For results that are made of the sums
-// of several images; others take sumColumns.
+// The windows of a stripe, on their way down.
 template <class Sum, class In>
 class ColumnSums {
   public:
     ColumnSums(const Image* image, Band stripe, Window window)
         : image_(image), begin_(stripe.begin), count_(stripe.end - stripe.begin), window_(window) {}
 
-    // The stripe's sums for row 0, and then for one row further down with each call. take(i, sum) sees each
-    // as it is made; that is faster than a second loop where rows come from memory.
-    template <class Take>
-    const Sum* next(Take take) {
-        const int32_t y = y_++, reach = std::min(window_.radius, image_->height);
+    // Goes on to row y, which is 0 or the one after the last, and writes its results.
+    template <class Out, class Finish>
+    void moveTo(int32_t y, Stored<Out>* out, Finish finish) {
+        const int32_t reach = std::min(window_.radius, image_->height);
         const bool isSummedInPlace = reach == 0 || (y == 0 && !window_.entersFromAbove);
         if (isSummedInPlace) {
             sumAround(y);
-            step(nothing(), nothing(), take);
+            finishSums<Out>(out, sums_, count_, finish);
         } else {
             if (y == 0) sumAround(-1);
-            step(row(y + reach), row(y - reach - 1), take);
+            step<Out>(out, row(y + reach), row(y - reach - 1), finish);
         }
-        return sums_;
     }
-    const Sum* next() {
-        return next([](int32_t, Sum) {});
+
+    void copyTo(uint8_t* rowOfSums) const {
+        std::memcpy(rowOfSums + begin_ * sizeof(Sum), sums_, count_ * sizeof(Sum));
     }
 
   private:
-    static const Stored<In>* nothing() {
-        static_assert(sizeof(In) <= sizeof running_sums::kZeros[0]);
-        return reinterpret_cast<const Stored<In>*>(running_sums::kZeros);
-    }
-
     const Stored<In>* row(int32_t y) const {
-        const int32_t inside = std::clamp(y, 0, image_->height - 1);
-        if (y != inside && window_.edges == Edges::clipped) return nothing();
-        return samplesOf<In>(image_, inside) + begin_;
+        return samplesOf<In>(image_, std::clamp(y, 0, image_->height - 1)) + begin_;
     }
 
     // For a row above which the window holds only what lies beyond the edge.
     void sumAround(int32_t y) {
         const int32_t inside = std::min(window_.radius, image_->height);
-        const bool isClipped = window_.edges == Edges::clipped;
         std::fill_n(sums_, count_, Sum{0});
-        add(row(y), isClipped ? 1 : window_.radius + 1u);
+        add(row(y), window_.radius + 1u);
         for (int32_t i = 1; i <= inside; ++i) add(row(y + i), 1);
         if (window_.radius > inside) add(row(image_->height), window_.radius - inside);
     }
@@ -297,38 +248,51 @@ class ColumnSums {
         }
     }
 
-    template <class Take>
-    KAV_WIDE_VECTORS void step(const Stored<In>* entering, const Stored<In>* leaving, Take take) {
+    // Finishes each sum as it is made; that is faster than a second loop where rows come from memory.
+    template <class Out, class Finish>
+    KAV_WIDE_VECTORS void step(Stored<Out>* out, const Stored<In>* entering, const Stored<In>* leaving,
+                               Finish finish) {
         const int32_t count = count_;
         KAV_INDEPENDENT_STEPS
         for (int32_t i = 0; i < count; ++i) {
             const auto sum =
                 static_cast<Sum>(sums_[i] + static_cast<In>(entering[i]) - static_cast<In>(leaving[i]));
             sums_[i] = sum;
-            take(i, sum);
+            out[i] = static_cast<Out>(finish(sum));
         }
     }
 
     const Image* image_;
     int32_t begin_, count_;
     Window window_;
-    int32_t y_ = 0;
     alignas(32) Sum sums_[kWidestStripe];
 };
+
+}  // namespace running_sums
+
+// The row pass. Pixels have kChannels samples, each of which is summed by itself.
+template <class Out, class Sum, class In, int kChannels = 1, class Workers, class Finish = std::identity>
+Status sumRows(Workers* workers, Image* dst, const Image* src, Window window, Finish finish = {}) {
+    if (isEmpty(*src)) return kOk;
+    return forBands(workers, src->height, [&](Band band) {
+        for (int32_t y = band.begin; y < band.end; ++y) {
+            running_sums::sumRow<Out, Sum, In, kChannels>(dst, src, y, window.radius, finish);
+        }
+        return kOk;
+    });
+}
 
 // The column pass. `lastSums`, where given, receives the sums of the last row.
 template <class Out, class Sum, class In, int kChannels = 1, class Workers, class Finish = std::identity>
 Status sumColumns(Workers* workers, Image* dst, const Image* src, Window window, Finish finish = {},
                   uint8_t* lastSums = nullptr) {
-    return forStripes(workers, src->width * kChannels, [&](Band stripe) {
-        ColumnSums<Sum, In> columns(src, stripe, window);
-        const int32_t count = stripe.end - stripe.begin;
-        const Sum* sums = nullptr;
+    if (isEmpty(*src)) return kOk;
+    return forBands(workers, running_sums::cutStripes(workers, src->width * kChannels), [&](Band stripe) {
+        running_sums::ColumnSums<Sum, In> columns(src, stripe, window);
         for (int32_t y = 0; y < src->height; ++y) {
-            Stored<Out>* out = samplesOf<Out>(dst, y) + stripe.begin;
-            sums = columns.next([=](int32_t i, Sum sum) { out[i] = static_cast<Out>(finish(sum)); });
+            columns.template moveTo<Out>(y, samplesOf<Out>(dst, y) + stripe.begin, finish);
         }
-        if (lastSums && sums) std::memcpy(lastSums + stripe.begin * sizeof(Sum), sums, count * sizeof(Sum));
+        if (lastSums) columns.copyTo(lastSums);
         return kOk;
     });
 }

@@ -10,32 +10,29 @@ namespace KAV_ENGINE {
 namespace {
 
 // Every window summed by itself; `stride` samples lie between the places of a line.
-template <class Sum, class In, class Term>
-Sum slowSum(const In* line, int32_t stride, int32_t length, int32_t place, Window window, Term term) {
+template <class Sum, class In>
+Sum slowSum(const In* line, int32_t stride, int32_t length, int32_t place, int32_t radius) {
     Sum sum = 0;
-    for (int32_t i = place - window.radius; i <= place + window.radius; ++i) {
-        const int32_t inside = std::clamp(i, 0, length - 1);
-        if (i == inside || window.edges == Edges::repeated) sum += term(Sum{line[inside * stride]});
-    }
+    for (int32_t i = place - radius; i <= place + radius; ++i)
+        sum += line[std::clamp(i, 0, length - 1) * stride];
     return sum;
 }
 
 class RunningSums : public testing::Test {
   protected:
     // On random sizes, among them rows of several pieces and stripes, and lines shorter than their window.
-    template <class Sum, class In, int kChannels, class Term = std::identity>
+    template <class Sum, class In, int kChannels>
     void expectPlainSums() {
         for (int32_t round = 0; round < 24; ++round) {
             const int32_t width = round < 2 ? 2100 : below(70) + 1, height = below(round < 2 ? 4 : 40) + 1;
             const int32_t samples = width * kChannels;
-            const Window window = {below(round % 3 ? 6 : 80), round % 2 ? Edges::clipped : Edges::repeated,
-                                   below(2) == 0};
+            const Window window = {below(round % 3 ? 6 : 80), below(2) == 0};
             SCOPED_TRACE(testing::Message() << width << "x" << height << " radius " << window.radius);
             TestImage src(kUint8, samples * sizeof(In), height, 3);
             TestImage rows(kUint8, samples * sizeof(Sum), height, 5), columns(rows);
             src.noise(round)->width = width;
             Pel* pel = below(2) ? pel_.get() : nullptr;
-            ASSERT_EQ(kOk, (sumRows<Sum, Sum, In, kChannels>(pel, rows, src, window, {}, Term{})));
+            ASSERT_EQ(kOk, (sumRows<Sum, Sum, In, kChannels>(pel, rows, src, window)));
             ASSERT_EQ(kOk, (sumColumns<Sum, Sum, In, kChannels>(pel, columns, src, window)));
 
             const std::vector<In> in = src.plane<In>();
@@ -43,8 +40,8 @@ class RunningSums : public testing::Test {
             for (int32_t y = 0; y < height; ++y) {
                 for (int32_t i = 0; i < samples; ++i) {
                     const In* row = &in[y * samples + i % kChannels];
-                    rowSums.push_back(slowSum<Sum>(row, kChannels, width, i / kChannels, window, Term{}));
-                    columnSums.push_back(slowSum<Sum>(&in[i], samples, height, y, window, std::identity{}));
+                    rowSums.push_back(slowSum<Sum>(row, kChannels, width, i / kChannels, window.radius));
+                    columnSums.push_back(slowSum<Sum>(&in[i], samples, height, y, window.radius));
                 }
             }
             ASSERT_EQ(rowSums, rows.plane<Sum>());
@@ -64,7 +61,7 @@ TEST_F(RunningSums, AreThePlainSumsOfTheirWindows) {
     expectPlainSums<uint16_t, uint8_t, 2>();
     expectPlainSums<uint16_t, uint8_t, 3>();
     expectPlainSums<uint32_t, uint16_t, 2>();
-    expectPlainSums<uint32_t, uint8_t, 1, Squared>();
+    expectPlainSums<uint32_t, uint8_t, 1>();
     expectPlainSums<uint64_t, uint32_t, 1>();
 }
 
