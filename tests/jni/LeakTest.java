@@ -71,31 +71,37 @@ public class LeakTest extends Test {
         return bytes / 4096;
     }
 
-    /** By how many pages a capture of each way makes the process grow. */
+    /** One capture of each way. Tells by how many pages the process has grown. */
     private long round(boolean useWdr) throws Exception {
         long before = mappedPages();
         for (int way = 0; way < WAYS; ++way) capture(way, useWdr);
         return mappedPages() - before;
     }
 
-    public void noThreadDescriptorOrMemoryStays() throws Exception {
-        for (int i = 0; i < frames.length; ++i) {
-            frames[i] = Panorama.CAMERA.shoot(i * Panorama.STEP, 0, YVU420_SEMIPLANAR);
-        }
-        round(true); // Mesa's threads stay from here on
+    private long[] runRounds(int count, boolean useWdr) throws Exception {
+        round(useWdr); // what the machine and Mesa open on first use stays
         int threads = countOf("task"), descriptors = countOf("fd");
-
-        long[] growth = new long[CAPTURES / WAYS];
-        for (int i = 0; i < growth.length; ++i) growth[i] = round(i % 8 == 0);
+        long[] pages = new long[count];
+        for (int i = 0; i < count; ++i) pages[i] = round(useWdr);
         // A thread that was joined can be listed for a moment longer.
         for (int i = 0; i < 500 && countOf("task") > threads; ++i) Thread.sleep(10);
         check(countOf("task") <= threads, countOf("task") + " threads after " + threads);
         equal(descriptors, countOf("fd"));
+        return pages;
+    }
 
-        // The machine and Mesa grow now and then, a leak in every round. The address sanitizer holds freed
-        // blocks back, and finds every lost one itself.
+    public void noThreadDescriptorOrMemoryStays() throws Exception {
+        for (int i = 0; i < frames.length; ++i) {
+            frames[i] = Panorama.CAMERA.shoot(i * Panorama.STEP, 0, YVU420_SEMIPLANAR);
+        }
+        long[] growth = runRounds(CAPTURES / WAYS, false);
         System.out.println("Pages more after each round: " + Arrays.toString(growth));
+        // The machine grows now and then, a leak in every round. The address sanitizer holds freed blocks
+        // back, and finds every lost one itself.
         Arrays.sort(growth);
         if (System.getenv("ASAN_OPTIONS") == null) check(growth[growth.length / 4] < 16, "memory is lost");
+
+        // Last, since Mesa leaves room in the heap where a leak would not show.
+        runRounds(2, true);
     }
 }
