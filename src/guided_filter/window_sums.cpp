@@ -23,25 +23,31 @@ class Slope {
     }
 
   private:
+    // How many steps the line through (x, y) goes on in the image.
+    int32_t stepsDown(int32_t x, int32_t y) const {
+        return std::min(height_ - 1 - y, kStep < 0 ? x : width_ - 1 - x);
+    }
+    int32_t stepsUp(int32_t x, int32_t y) const { return std::min(y, kStep < 0 ? width_ - 1 - x : x); }
+
     // The sample `steps` further on the line through (x, y), or the last one before the line leaves the
     // image.
     In sampleFrom(int32_t x, int32_t y, int32_t steps) const {
-        const int32_t toRight = width_ - 1 - x, toLeft = x;
-        const int32_t down = std::min(height_ - 1 - y, kStep < 0 ? toLeft : toRight);
-        const int32_t up = std::min(y, kStep < 0 ? toRight : toLeft);
-        steps = std::clamp(steps, -up, down);
+        steps = std::clamp(steps, -stepsUp(x, y), stepsDown(x, y));
         return alignedSamplesOf<const In>(src_, y + steps)[x + kStep * steps];
     }
 
+    // The repeated ends are multiplied, so that no window takes longer than its line.
     Out sumAt(int32_t x, int32_t y) const {
-        Out sum = 0;
-        for (int32_t i = -radius_; i <= radius_; ++i) sum = static_cast<Out>(sum + sampleFrom(x, y, i));
-        return sum;
+        const int32_t up = std::min(radius_, stepsUp(x, y)), down = std::min(radius_, stepsDown(x, y));
+        uint32_t sum = static_cast<uint32_t>(radius_ - up) * sampleFrom(x, y, -up) +
+                       static_cast<uint32_t>(radius_ - down) * sampleFrom(x, y, down);
+        for (int32_t i = -up; i <= down; ++i) sum += sampleFrom(x, y, i);
+        return static_cast<Out>(sum);
     }
 
     // From the windows of the row above.
     void slideTo(int32_t y) const {
-        const int32_t margin = std::min(radius_ + 1, width_);
+        const int32_t margin = std::min(radius_, width_ - 1) + 1;
         const int32_t end = std::max(margin, width_ - margin);
         Out* __restrict out = alignedSamplesOf<Out>(dst_, y);
         const Out* __restrict above = alignedSamplesOf<const Out>(dst_, y - 1) - kStep;
@@ -53,7 +59,7 @@ class Slope {
                                                                        sampleFrom(before, y - 1, -radius_));
         };
         for (int32_t x = 0; x < margin; ++x) slideAt(x);
-        const int32_t down = std::min(radius_, height_ - 1 - y), up = std::min(radius_ + 1, y);
+        const int32_t down = std::min(radius_, height_ - 1 - y), up = std::min(radius_, y - 1) + 1;
         const In* __restrict entering = alignedSamplesOf<const In>(src_, y + down) + kStep * down;
         const In* __restrict leaving = alignedSamplesOf<const In>(src_, y - up) - kStep * up;
         for (int32_t x = margin; x < end; ++x) {
@@ -71,7 +77,7 @@ class Slope {
 template <class Out, class In, int kStep>
 Status sumSlopes(Image* dst, const Image* src, int32_t radius, Pel* pel) {
     const Slope<Out, In, kStep> slope(dst, src, radius);
-    const BandRule rule = {.alignment = 1, .smallest = 32 + 2 * radius};
+    const BandRule rule = {.alignment = 1, .smallest = 32 + 2 * std::min(radius, dst->height)};
     return forBands(pel, cutRows(pel, dst->height, rule), [&](Band band) {
         slope.sumBand(band);
         return kOk;

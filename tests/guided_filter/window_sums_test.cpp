@@ -74,6 +74,15 @@ TEST_F(WindowSums, RepeatTheEndsOfTheirLine) {
     }
 }
 
+TEST_F(WindowSums, DiagonalsTakeTheLargestRadius) {
+    TestImage src(kUint8, 2, 2), diagonal(kInt32, 2, 2), antidiagonal(diagonal);
+    src.set(std::vector<uint8_t>{1, 0, 0, 0});
+    ASSERT_EQ(kOk, sumLines(Line::diagonal, diagonal, src, INT32_MAX, pel_));
+    ASSERT_EQ(kOk, sumLines(Line::antidiagonal, antidiagonal, src, INT32_MAX, pel_));
+    EXPECT_EQ((std::vector<uint32_t>{0x80000000, 0, 0, 0x7FFFFFFF}), diagonal.plane<uint32_t>());
+    EXPECT_EQ((std::vector<uint32_t>{0xFFFFFFFF, 0, 0, 0}), antidiagonal.plane<uint32_t>());
+}
+
 TEST_F(WindowSums, SquaresWrapAround) {
     TestImage white(kUint8, 30, 30), sums(kUint16, 30, 30), work(kUint16, 30, 30), wide(kInt32, 30, 30),
         wideWork(kInt32, 30, 30);
