@@ -11,29 +11,33 @@
 
 #include "kavori/image_data.h"
 
-// A 4:2:0 picture: the luma plane, then interleaved chroma or two chroma planes.
+// A 4:2:0 picture: the luma plane, then interleaved chroma or two chroma planes. All hold whole blocks of two
+// by two pixels.
 class Picture {
   public:
     Picture(int32_t width, int32_t height, bool isPlanar = false)
-        : width(width), height(height), isPlanar(isPlanar), bytes(width * height * 3 / 2) {}
+        : width(width), height(height), isPlanar(isPlanar), bytes(6 * blocks()) {}
 
-    uint8_t& luma(int32_t x, int32_t y) { return bytes[y * width + x]; }
-    uint8_t luma(int32_t x, int32_t y) const { return bytes[y * width + x]; }
+    uint8_t& luma(int32_t x, int32_t y) { return bytes[y * 2 * chromaWidth() + x]; }
+    uint8_t luma(int32_t x, int32_t y) const { return bytes[y * 2 * chromaWidth() + x]; }
     // `plane` is 0 for U and 1 for V.
     uint8_t& chroma(int32_t x, int32_t y, int32_t plane) {
-        uint8_t* start = &bytes[width * height];
-        return isPlanar ? start[plane * (width / 2) * (height / 2) + y * (width / 2) + x]
-                        : start[y * width + 2 * x + plane];
+        const int32_t block = y * chromaWidth() + x;
+        return bytes[4 * blocks() + (isPlanar ? plane * blocks() + block : 2 * block + plane)];
     }
+    int32_t chromaWidth() const { return (width + 1) / 2; }
+    int32_t chromaHeight() const { return (height + 1) / 2; }
 
     kavori_ImageData record() {
-        uint8_t* start = &bytes[width * height];
-        return {width, height, {bytes.data(), start, isPlanar ? start + width * height / 4 : nullptr}};
+        return {width, height, {bytes.data(), &chroma(0, 0, 0), isPlanar ? &chroma(0, 0, 1) : nullptr}};
     }
 
     int32_t width, height;
     bool isPlanar;
     std::vector<uint8_t> bytes;
+
+  private:
+    int32_t blocks() const { return chromaWidth() * chromaHeight(); }
 };
 
 // Where the camera looks, in degrees: to the right, up, and how far it is tilted clockwise.
@@ -117,8 +121,8 @@ class VirtualCamera {
             }
         }
         // Colours follow the brightness.
-        for (int32_t y = 0; y < height / 2; ++y) {
-            for (int32_t x = 0; x < width / 2; ++x) {
+        for (int32_t y = 0; y < frame.chromaHeight(); ++y) {
+            for (int32_t x = 0; x < frame.chromaWidth(); ++x) {
                 const uint8_t luma = frame.luma(2 * x, 2 * y);
                 frame.chroma(x, y, 0) = 64 + luma / 2;
                 frame.chroma(x, y, 1) = 192 - luma / 2;

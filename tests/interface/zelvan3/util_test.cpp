@@ -61,7 +61,8 @@ TEST(Zelvan3Util, LeavesOutFiltersThatAPictureIsTooSmallFor) {
     const struct {
         int32_t side;
         bool hasLumaFiltered, hasChromaFiltered;
-    } cases[] = {{2, false, false}, {12, false, false}, {32, true, false}, {48, true, true}};
+    } cases[] = {
+        {2, false, false}, {12, false, false}, {32, true, false}, {45, true, true}, {48, true, true}};
     for (const auto& test : cases) {
         SCOPED_TRACE(test.side);
         Picture picture(test.side, test.side);
@@ -70,7 +71,7 @@ TEST(Zelvan3Util, LeavesOutFiltersThatAPictureIsTooSmallFor) {
         const std::vector<uint8_t> before = picture.bytes, &after = picture.bytes;
         ImageData record = picture.record();
         EXPECT_EQ(kOk, kavori_Zelvan3_noiseReduction(panorama, &record, 100));
-        const int32_t pixels = test.side * test.side;
+        const ptrdiff_t pixels = &picture.chroma(0, 0, 0) - picture.bytes.data();
         EXPECT_NE(test.hasLumaFiltered, std::equal(before.begin(), before.begin() + pixels, after.begin()));
         EXPECT_NE(test.hasChromaFiltered,
                   std::equal(before.begin() + pixels, before.end(), after.begin() + pixels));
