@@ -108,7 +108,7 @@ Status finishBlendMap(QPanorama4Image* image, Image* blendMap, const Image* seam
     return QPanorama4ImageFunc_resizeImage_uint8(image->pel, image->heap, blendMap, &view);
 }
 
-// Any failure leaves a blend map that is not to be used.
+// Any failure leaves a blend map that is not to be used; kUnsupported says that the settings allow no search.
 Status searchBlendMap(QPanorama4Image* image, Image* blendMap, const Image* work, const FaceMapping* toFrame,
                       StepTimer* timer) {
     constexpr int32_t kSmallestSide = 40;  // the search looks 8 pixels around, and keeps 16 from the ends
@@ -145,12 +145,16 @@ Status QPanorama4Image_render(QPanorama4Image* image, Image* blendMap, Image* wo
     mapFaces(image, work, *rotation, toFrame);
 
     bool hasCorrections = false;
+    Status seamStatus = kOk;
     if (image->firstFrame) {
         ImageUint8_clear(blendMap, 255);
     } else {
         timer.print(5758);
-        hasCorrections = searchBlendMap(image, blendMap, work, toFrame, &timer) == kOk;
-        if (!hasCorrections) splitInHalves(image, blendMap, image->sense, 255);
+        const Status searched = searchBlendMap(image, blendMap, work, toFrame, &timer);
+        hasCorrections = searched == kOk;
+        if (!hasCorrections) seamStatus = splitInHalves(image, blendMap, image->sense, 255);
+        // A straight seam is better than a gap, but the caller is told that the picture has suffered.
+        if ((searched & kOutOfMemory) == kOutOfMemory) seamStatus = kOutOfMemory;
     }
     if (!hasCorrections) {
         destruct_Image(&image->colorView);
@@ -163,7 +167,7 @@ Status QPanorama4Image_render(QPanorama4Image* image, Image* blendMap, Image* wo
     if (status != kOk) return status;
     image->firstFrame = 0;
     timer.print(6026);
-    return kOk;
+    return seamStatus;
 }
 
 }  // namespace KAV_ENGINE

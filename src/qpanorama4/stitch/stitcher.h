@@ -93,7 +93,8 @@ Status QPanorama4Image_rendPreview(QPanorama4Image* image, Image* preview, int32
                                    double x, double y, const Image* frame, const Image* blendMap,
                                    const Mvec8Real* rotation) KAV_SYMBOL(QPanorama4Image_rendPreview);
 
-// Blends the frame into the faces, and makes its blend map, seam band and colour map.
+// Blends the frame into the faces, and makes its blend map, seam band and colour map. Without memory for the
+// search it does so along a straight seam, and returns kOutOfMemory.
 Status QPanorama4Image_render(QPanorama4Image* image, Image* blendMap, Image* work, const Mvec8Real* rotation)
     KAV_SYMBOL(QPanorama4Image_render);
 

@@ -364,6 +364,25 @@ TEST(Zelvan3, FollowsTheCameraOrReportsExhaustedMemory) {
     EXPECT_GT(std::min(failures, successes), 0);
 }
 
+// Only the search lacks memory here. The frames are drawn all the same.
+TEST(Zelvan3, ReportsASeamSearchThatFindsNoMemory) {
+    const auto sweptWidth = [](int32_t seamPixels, Status expected) {
+        Panorama panorama({.width = 240, .height = 180});
+        EXPECT_EQ(kOk, kavori_Zelvan3_setCalcseamPixnum(panorama, seamPixels));
+        EXPECT_EQ(kOk, kavori_Zelvan3_start(panorama));
+        panorama.provideCanvas();
+        int32_t stop, outcome;
+        EXPECT_EQ(kOk, panorama.attach({}, &stop));  // has no seam
+        for (double yaw = 3.0; yaw <= 30.0; yaw += 3.0)
+            EXPECT_EQ(expected, panorama.attach({.yaw = yaw}, &stop));
+        EXPECT_EQ(kOk, kavori_Zelvan3_end(panorama, KAVORI_END_OPEN, &outcome));
+        kavori_Zelvan3_Rect covered = {};
+        EXPECT_EQ(kOk, kavori_Zelvan3_getClippingRect(panorama, &covered));
+        return covered.right - covered.left;
+    };
+    EXPECT_EQ(sweptWidth(32400, kOk), sweptWidth(100'000'000, kOutOfMemory));
+}
+
 TEST(Zelvan3, PreviewsNothingOfAFrameThatFoundNoMemory) {
     Panorama panorama({.direction = KAVORI_SWEEP_ANY, .width = 240, .height = 180});
     std::vector<uint8_t> preview(100 * 40 * 4);

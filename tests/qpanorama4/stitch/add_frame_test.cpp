@@ -179,10 +179,11 @@ TEST(FrameStitch, SplitsTheViewWhenItCannotSearch) {
         int32_t pixels;
         double ratio;
         bool isStraight;
+        Status status = kOk;
     } cases[] = {{0, 0.6, true},
                  {-5, 0.6, true},
                  {500, 0.6, true},
-                 {INT32_MAX, 0.6, true},
+                 {INT32_MAX, 0.6, true, kOutOfMemory},
                  {32400, 0, true},
                  {32400, -7, true},
                  {32400, std::numeric_limits<double>::quiet_NaN(), true},
@@ -195,7 +196,8 @@ TEST(FrameStitch, SplitsTheViewWhenItCannotSearch) {
             FrameStitch stitch(sense);
             stitch.image.calcseamPixnum = c.pixels;
             stitch.image.seamsearchRatio = c.ratio;
-            for (int32_t i = 0; i < 2; ++i) ASSERT_EQ(kOk, stitch.add(frames[i], rotations[i]));
+            ASSERT_EQ(kOk, stitch.add(frames[0], rotations[0]));
+            ASSERT_EQ(c.status, stitch.add(frames[1], rotations[1]));
             if (!c.isStraight || (sense == kSenseOpen && c.pixels == 32400)) continue;
             const int32_t corners[][2] = {{255, 255}, {255, 0}, {0, 255}, {255, 0}, {0, 255}};
             const int32_t x = movesAlongX(sense) ? kWidth - 1 : kWidth / 2,
