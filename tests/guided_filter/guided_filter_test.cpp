@@ -2,8 +2,8 @@
 
 #include <cmath>
 
+#include "support/random_cases.h"
 #include "support/test_env.h"
-#include "support/test_image.h"
 #include "support/test_pel.h"
 
 namespace KAV_ENGINE {
@@ -164,6 +164,57 @@ TEST_F(GuidedFilterTest, SmoothsAlongEdges) {
         ASSERT_EQ(kOk, GuidedFilter_execute(&filter_, nullptr, src, 50, c.radius));
         EXPECT_EQ(dst.plane(), src.plane()) << "in place, on workers";
         GuidedFilter_setPel(&filter_, nullptr);
+    }
+}
+
+TEST_F(GuidedFilterTest, AgreesWithPlainLoops) {
+    Dice dice(1);
+    for (int32_t round = 0; round < 60; ++round) {
+        const int32_t shrink = round % 3;
+        const bool isWide = round % 10 == 0;  // rows are merged in pieces
+        const int32_t radius = dice.roll(2, isWide ? 20 : 101), smallest = (radius >> shrink) / 2 + 1;
+        const int32_t width = (isWide ? dice.roll(250, 530) : smallest + dice.roll(0, 24)) << shrink;
+        const int32_t height = (smallest + dice.roll(0, 4)) << shrink;
+        const auto eps = static_cast<float>(std::exp2(dice.roll(-4, 12)) * dice.between(1, 2));
+        SCOPED_TRACE(testing::Message() << "round " << round << ": " << width << "x" << height);
+        TestImage src(kUint8, width, height), found(kUint8, width, height, kWideGap), expected(src);
+        drawNoise(src, dice);
+        init(width, height, shrink);
+        ASSERT_EQ(kOk, GuidedFilter_execute(&filter_, found, src, eps, radius));
+        const SlowFilter slow(src, shrink, eps, radius);
+        ASSERT_TRUE(haveSameBytes(found, expected.fill([&](int32_t x, int32_t y) { return slow.at(x, y); })));
+    }
+}
+
+// The first step of the lite form shows in the sums that it leaves in the guide.
+TEST_F(GuidedFilterTest, FiltersBlocksAsPlainLoopsDo) {
+    Dice dice(2);
+    for (int32_t round = 0; round < kRounds; ++round) {
+        const int32_t shrink = dice.roll(1, 2), pixels = 1 << 2 * shrink, width = dice.roll(1, 40);
+        const auto eps = static_cast<float>(std::exp2(dice.roll(-4, 12)) * dice.between(1, 2));
+        TestImage blocks(kUint8, pixels, width);
+        drawNoise(blocks, dice);
+        std::vector<uint16_t> sums, filteredSums;
+        std::vector<uint32_t> squares, filteredSquares;
+        for (int32_t x = 0; x < width; ++x) {
+            int32_t sum = 0, square = 0;
+            for (const int32_t pixel : blocks.row(x)) sum += pixel, square += pixel * pixel;
+            const float variance = pixels * square - sum * sum, noisy = variance + pixels * pixels * eps;
+            const float slope =
+                x < (width & ~7) ? variance * static_cast<float>(estimate(noisy)) : variance / noisy;
+            const int32_t a = 128 * slope, b = ((128 - a) * ((sum + pixels / 2) / pixels) + 64) / 128;
+            sums.push_back(sum);
+            squares.push_back(square);
+            filteredSums.push_back(pixels * b + (sum * a + 64) / 128);
+            filteredSquares.push_back(pixels * b * b +
+                                      (square * ((a * a + 64) / 128) + 2 * sum * a * b + 64) / 128);
+        }
+        TestImage a(kUint8, width, 1), b(a), guide(kUint16, width, 1), guideSq(kInt32, width, 1);
+        init(width << shrink, 1 << shrink, shrink);
+        ASSERT_EQ(kOk, GuidedFilterCoeff_calcCoeff_two_step_lite(&filter_.coeff, a, b, guide.set(sums),
+                                                                 guideSq.set(squares), eps, 1, 1));
+        ASSERT_EQ(filteredSums, guide.plane<uint16_t>()) << "round " << round;
+        ASSERT_EQ(filteredSquares, guideSq.plane<uint32_t>()) << "round " << round;
     }
 }
 

@@ -1,5 +1,5 @@
-// For tests that hold a kernel in lanes against plain loops: the ways to sample a plane, one byte at a time,
-// and random inputs. Positions are Q15.
+// For tests that hold a kernel in lanes against plain loops: the ways to sample a plane, one byte at a time.
+// Positions are Q15.
 #pragma once
 
 #include <sys/mman.h>
@@ -7,40 +7,11 @@
 
 #include <algorithm>
 #include <cmath>
-#include <random>
 
 #include "image_proc/line_path.h"
-#include "support/test_image.h"
+#include "support/random_cases.h"
 
 namespace KAV_ENGINE {
-
-constexpr int32_t kRounds = 600;
-
-// The gap behind the rows of a destination that catches a whole vector written too far.
-constexpr int32_t kWideGap = 32;
-
-// The same numbers on every machine, provided that each statement rolls once, or rolls within braces.
-class Dice {
-  public:
-    explicit Dice(uint32_t seed) : engine_(seed) {}
-
-    // Both ends included.
-    int32_t roll(int32_t least, int32_t most) {
-        return least + static_cast<int32_t>(engine_() % static_cast<uint32_t>(most - least + 1));
-    }
-    double between(double least, double most) {
-        return least + (most - least) * roll(0, 1 << 20) / (1 << 20);
-    }
-    bool oneIn(int32_t count) { return roll(1, count) == 1; }
-
-    // Source pixels along and across the rows for each pixel drawn: mostly as a hand-held camera has them,
-    // and otherwise on both sides of every limit of the kernels.
-    double zoom() { return oneIn(8) ? 1 : oneIn(2) ? between(0.9, 1.1) : between(0.05, 2.6); }
-    double slope() { return oneIn(8) ? 0 : oneIn(2) ? between(-0.03, 0.03) : between(-0.3, 0.3); }
-
-  private:
-    std::mt19937 engine_;
-};
 
 // A copy of an image without gaps, whose planes end where memory begins that cannot be read.
 class FencedImage {
@@ -140,20 +111,6 @@ struct PlainPlane {
 // `share` of 128 of the first.
 constexpr uint8_t mixed(int32_t first, int32_t second, int32_t share) {
     return static_cast<uint8_t>((first * share + second * (128 - share) + 64) >> 7);
-}
-
-// Names the first byte that differs.
-inline testing::AssertionResult haveSameBytes(TestImage& found, TestImage& expected) {
-    if (found == expected) return testing::AssertionSuccess();
-    for (int32_t plane = 0;; ++plane) {
-        for (int32_t y = 0; y < (found->height + plane) >> plane; ++y) {
-            const std::vector<int32_t> a = found.row(y, plane), b = expected.row(y, plane);
-            const auto [is, shouldBe] = std::mismatch(a.begin(), a.end(), b.begin());
-            if (is == a.end()) continue;
-            return testing::AssertionFailure() << "byte " << is - a.begin() << " of row " << y << " in plane "
-                                               << plane << " is " << *is << ", not " << *shouldBe;
-        }
-    }
 }
 
 }  // namespace KAV_ENGINE

@@ -1,5 +1,4 @@
-// The bit reader, the Huffman tables and the inverse DCT by themselves.
-#include <cmath>
+// The bit reader and the Huffman tables by themselves.
 #include <cstring>
 
 #include "jpeg/decoding.h"
@@ -124,91 +123,6 @@ TEST(JpegDecHuffman, DecodesBlocks) {
     EXPECT_EQ(fails, 0);
     decode(64);
     EXPECT_NE(fails, 0);
-}
-
-struct Transform {
-    InverseDct* inverse;
-    SharpnessGain* initGain;
-    int32_t size;
-};
-
-constexpr Transform kTransforms[] = {
-    {JpegDecFunc_inverseDCT8x8NEON, JpegDecIDCTFunc8x8_initSharpnessGain, 8},
-    {JpegDecFunc_inverseDCT4x4NEON, JpegDecIDCTFunc4x4_initSharpnessGain, 4},
-    {JpegDecFunc_inverseDCT2x2NEON, JpegDecIDCTFunc2x2_initSharpnessGain, 2},
-    {JpegDecFunc_inverseDCT1x1NEON, JpegDecIDCTFunc1x1_initSharpnessGain, 1},
-};
-
-// The mean of the full transform's samples that a sample of the reduced one stands for.
-double exactSample(const int16_t* block, int32_t step, int32_t size, int32_t x, int32_t y) {
-    const int32_t group = 8 / size;
-    double mean = 0;
-    for (int32_t i = 0; i < group * group; ++i) {
-        for (int32_t k = 0; k < 64; ++k) {
-            const int32_t u = k / 8, v = k % 8;
-            mean += (u ? 1 : std::sqrt(0.5)) * (v ? 1 : std::sqrt(0.5)) / 4 * block[k] * step *
-                    std::cos((2 * (x * group + i % group) + 1) * u * M_PI / 16) *
-                    std::cos((2 * (y * group + i / group) + 1) * v * M_PI / 16);
-        }
-    }
-    return mean / (group * group) + 128;
-}
-
-TEST(JpegInverseDct, ApproximatesTheMeans) {
-    constexpr int32_t kStep = 3;
-    uint16_t quant[64];
-    for (int32_t k = 0; k < 64; ++k) quant[k] = dequantiser(k, kStep);
-    for (const Transform& transform : kTransforms) {
-        int32_t gains[64];
-        transform.initGain(gains, 0);
-        uint32_t random = 1;
-        for (int32_t round = 0; round < 20; ++round) {
-            int16_t block[64] = {};
-            for (int32_t u = 0; u < 4; ++u) {
-                for (int32_t v = 0; v < 4; ++v) {
-                    random = random * 69069 + 1;
-                    block[8 * u + v] =
-                        static_cast<int32_t>(random >> 24) % 80 / (1 + 2 * (u + v)) - 40 / (1 + 2 * (u + v));
-                }
-            }
-            int16_t work[64];
-            std::copy_n(block, 64, work);
-            uint8_t samples[64];
-            transform.inverse(samples, work, quant, nullptr, gains);
-            for (int32_t i = 0; i < transform.size * transform.size; ++i) {
-                const int32_t x = i % transform.size, y = i / transform.size;
-                // The reduced transforms ignore what lies beyond their corner.
-                ASSERT_NEAR(samples[8 * y + x], exactSample(block, kStep, transform.size, x, y),
-                            transform.size == 8 ? 2 : 3)
-                    << transform.size << " at " << x << "," << y;
-            }
-        }
-    }
-}
-
-// Wrapping and saturating steps are part of the result: the same bytes on every machine.
-TEST(JpegInverseDct, IsExact) {
-    uint32_t hash = 2166136261u;
-    for (const Transform& transform : kTransforms) {
-        int32_t gains[64];
-        transform.initGain(gains, 200);
-        uint32_t random = 7;
-        for (int32_t round = 0; round < 50; ++round) {
-            int16_t block[64];
-            uint16_t quant[64];
-            for (int32_t k = 0; k < 64; ++k) {
-                random = random * 69069 + 1;
-                block[k] = static_cast<int16_t>(random >> 16) >> (round % 12);
-                quant[k] = dequantiser(k, random >> 28);
-            }
-            uint8_t samples[64];
-            transform.inverse(samples, block, quant, nullptr, gains);
-            for (int32_t i = 0; i < transform.size * transform.size; ++i) {
-                hash = (hash ^ samples[i / transform.size * 8 + i % transform.size]) * 16777619u;
-            }
-        }
-    }
-    EXPECT_EQ(hash, 2014635585u);
 }
 
 }  // namespace

@@ -2,6 +2,7 @@
 #include <algorithm>
 
 #include "jpeg/decoding.h"
+#include "support/random_cases.h"
 
 namespace KAV_ENGINE {
 namespace {
@@ -77,6 +78,73 @@ TEST(JpegBlockConverters, Dither) {
     EXPECT_EQ(image->plane0[2] | image->plane0[3] << 8, 0x632C);  // 100
     EXPECT_EQ(image->plane0[4], image->plane0[0]);
     EXPECT_EQ(seeds[0], expected);
+}
+
+struct BlockConverters {
+    int32_t shiftX, shiftY;
+    BlockToRgb565* toRgb565;
+    BlockToRgb565WithDither* withDither;
+    BlockToRgb888* toRgb888;
+    BlockToUint8888* toUint8888;
+};
+
+constexpr BlockConverters kBlockConverters[] = {
+    {0, 0, JpegDecFunc_Yuv444toImageRgb565_NEON, JpegDecFunc_Yuv444toImageRgb565WithDither_NEON,
+     JpegDecFunc_Yuv444toImageRgb888_NEON, JpegDecFunc_Yuv444toImageUint8888_NEON},
+    {1, 0, JpegDecFunc_Yuv422HtoImageRgb565_NEON, JpegDecFunc_Yuv422HtoImageRgb565WithDither_NEON,
+     JpegDecFunc_Yuv422HtoImageRgb888_NEON, JpegDecFunc_Yuv422HtoImageUint8888_NEON},
+    {0, 1, JpegDecFunc_Yuv422VtoImageRgb565_NEON, JpegDecFunc_Yuv422VtoImageRgb565WithDither_NEON,
+     JpegDecFunc_Yuv422VtoImageRgb888_NEON, JpegDecFunc_Yuv422VtoImageUint8888_NEON},
+    {1, 1, JpegDecFunc_Yuv420toImageRgb565_NEON, JpegDecFunc_Yuv420toImageRgb565WithDither_NEON,
+     JpegDecFunc_Yuv420toImageRgb888_NEON, JpegDecFunc_Yuv420toImageUint8888_NEON},
+};
+
+TEST(JpegBlockConverters, AgreeWithPlainLoops) {
+    Dice dice(1);
+    for (int32_t round = 0; round < kRounds; ++round) {
+        const BlockConverters& converters = kBlockConverters[round % 4];
+        const int32_t shiftX = converters.shiftX, shiftY = converters.shiftY;
+        int32_t curve[256];
+        neutralCurve(curve);
+        if (dice.oneIn(2)) std::generate_n(curve, 256, [&] { return dice.roll(0, 255 << 15); });
+        TestImage luma(kUint8, 8, 8, 0), cb(kUint8, 8 >> shiftX, 8 >> shiftY, 8 - (8 >> shiftX)), cr(cb);
+        const uint8_t *l = luma.noise(round)->plane0, *u = cb.noise(round + 1000)->plane0,
+                      *v = cr.noise(round + 2000)->plane0;
+        uint32_t order[4] = {0, 1, 2, 3}, seeds[4], generators[4];
+        for (int32_t i = 0; i < 4; ++i) generators[i] = seeds[i] = 4u * dice.roll(0, 1 << 30) + i;
+        const int32_t ditherScale = 4 * dice.roll(0, 255);
+
+        const int32_t bytes = dice.roll(2, 4), width = dice.roll(8, 12), height = dice.roll(8, 9);
+        const int32_t x = dice.roll(0, width - 8), y = dice.roll(0, height - 8);
+        const bool dithers = bytes == 2 && dice.oneIn(2);
+        for (int32_t i = 1; i < bytes; ++i) std::swap(order[i], order[dice.roll(0, i)]);
+        TestImage found(bytes == 2 ? kRgb565 : bytes == 3 ? kRgb888 : kArgb8888, width, height, kWideGap + 1);
+        TestImage expected = found.noise();
+        const auto [r, g, b, a] = order;
+        if (bytes == 2 && !dithers) converters.toRgb565(found, l, u, v, x, y, curve);
+        if (dithers) converters.withDither(found, l, u, v, x, y, curve, ditherScale, seeds);
+        if (bytes == 3) converters.toRgb888(found, l, u, v, x, y, r, g, b, curve);
+        if (bytes == 4) converters.toUint8888(found, l, u, v, x, y, r, g, b, a, curve);
+
+        for (int32_t i = 0; i < 64; ++i) {
+            int32_t light = curve[l[i]];
+            if (dithers) {
+                light += static_cast<int32_t>(generators[i % 4] >> 24) * ditherScale;
+                generators[i % 4] = generators[i % 4] * 69069 + 1;
+            }
+            const auto level = [=](int32_t share) { return std::clamp((light + share) >> 15, 0, 255); };
+            const int32_t k = (i / 8 >> shiftY) * 8 + (i % 8 >> shiftX);
+            const int32_t channels[4] = {level(45941 * v[k] - 5880414),
+                                         level(4437574 - 11272 * u[k] - 23396 * v[k]),
+                                         level(58065 * u[k] - 7432307), 255};
+            const int32_t word = channels[0] >> 3 << 11 | channels[1] >> 2 << 5 | channels[2] >> 3;
+            uint8_t* pixel = &expected.at((x + i % 8) * bytes, y + i / 8);
+            for (int32_t c = 0; c < bytes; ++c)
+                pixel[order[c]] = bytes == 2 ? word >> 8 * order[c] : channels[c];
+        }
+        ASSERT_TRUE(haveSameBytes(found, expected)) << "round " << round;
+        ASSERT_TRUE(std::equal(seeds, seeds + 4, generators)) << "round " << round;
+    }
 }
 
 // Where pixels share chroma in the output only: the mean of the upper pair, or, with uncommon sampling, the
