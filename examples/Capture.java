@@ -17,7 +17,9 @@ public class Capture {
         long capture = createNativeObject(), result = createNativeOutputInfoObject();
         try {
             int endStatus = sweep(capture, result, new PaintedCamera(640, 360, 60));
-            // The camera is free again. An application leaves the rest to a thread in the background.
+            deleteNativeObject(capture);
+            capture = 0;
+            // The result stands alone now. An application leaves the rest to a thread in the background.
             check(nativeSavePanorama360Delay(result, path, NO_DESCRIPTOR, false, endStatus, false));
             System.out.println("Saved " + path);
         } finally {
@@ -45,8 +47,7 @@ public class Capture {
             PaintedCamera.Image image = camera.shoot(yaw, 0, YVU420_SEMIPLANAR);
             int status = nativeAttachYuv(capture, image.y(), image.u(), image.v(), image.lumaStride(),
                     image.chromaStride(), image.chromaStride(), 0, 0, 0, null, null);
-            if (status == STOP_CAPTURING) break;
-            check(status);
+            check(status); // STOP_CAPTURING, too, leaves nothing to save
         }
 
         // A full turn whose ends do not fit gives a code, and a good picture all the same.

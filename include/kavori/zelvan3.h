@@ -100,8 +100,9 @@ int32_t kavori_Zelvan3_startForUtil(kavori_Zelvan3* panorama);
 int32_t kavori_Zelvan3_getRecommendedOutputSize(kavori_Zelvan3* panorama, int32_t* width, int32_t* height);
 int32_t kavori_Zelvan3_setOutputImage(kavori_Zelvan3* panorama, const kavori_ImageData* canvas);
 
-/* Adds a frame of the size given to initialize. *stop is 1 when the camera turns across the sweep: no further
-   frame is taken then. */
+/* Adds a frame of the size given to initialize. *stop is 1 when the camera sets off across
+   KAVORI_SWEEP_VERTICAL or _HORIZONTAL: no frame is taken then, and there is no picture. Nothing else stops a
+   sweep; getCurrentCenter tells when the canvas is full or the camera has strayed. */
 int32_t kavori_Zelvan3_attach(kavori_Zelvan3* panorama, const kavori_ImageData* frame, int32_t* stop);
 int32_t kavori_Zelvan3_attachEx(kavori_Zelvan3* panorama, const kavori_ImageDataEx* frame, int32_t* stop);
 

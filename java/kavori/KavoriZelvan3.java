@@ -22,7 +22,7 @@ import java.nio.ByteBuffer;
  * <li>{@link #nativeInitialize}, then the settings and {@link #nativeSetPreviewImage}.
  * <li>{@link #nativeStart}.
  * <li>For each frame: the sensor events that led up to it, {@link #nativeAttachYuv} or {@link #nativeAttach},
- *     and {@link #nativeUpdatePreviewImage}.
+ *     and {@link #nativeUpdatePreviewImage}. It is for the application to say when the sweep is over.
  * <li>{@link #nativeEnd}, {@link #nativeGetClippingRect} and {@link #nativeCreateOutputImage}.
  * <li>Either {@link #nativeSavePanorama360} and {@link #nativeFinish}; or, to have the camera ready again at
  *     once or to tone-map, {@link #nativePreparePanorama360} and {@link #nativeFinish} now, and
@@ -36,13 +36,16 @@ import java.nio.ByteBuffer;
  * codes; where two things failed, their codes are ORed. {@link #ERROR_ARGUMENT} is the answer, before
  * anything is read or written, to the address 0, to null, to an array or buffer that is too short, to a
  * buffer that is not direct, to an object that lacks a field and to a string with a NUL in it. An address
- * that was deleted is not recognised, and must not be used. The log has the tag "KavoriZelvan3 JNI".
+ * that was deleted is not recognised, and must not be used. The log has the tag "KavoriZelvan3 JNI"; the
+ * stitcher also writes its timings to the error stream.
  *
  * <h2>Threads</h2>
  *
  * The calls on one capture and its result come from one thread at a time, and better not from the main one:
  * they block while the work is spread over all processors. Different captures share nothing. Once its capture
- * has been deleted, or initialized with another result, a result is free to be saved and deleted elsewhere.
+ * has been deleted, or initialized with another result, a result is free to be saved and deleted elsewhere;
+ * {@link #nativeFinish} alone does not part the two. So each panorama that waits to be saved has a result of
+ * its own.
  *
  * <h2>Buffers and bitmaps</h2>
  *
@@ -62,7 +65,10 @@ public final class KavoriZelvan3 {
     /** Not known yet; a path of 512 bytes or more; ends that do not match; a GPU that failed. */
     public static final int ERROR_GENERAL = 0x80000000;
     public static final int ERROR_ARGUMENT = 0x80000001;
-    /** The call is out of order. */
+    /**
+     * The call is out of order. Before {@link #nativeInitialize} and after {@link #nativeFinish} there is no
+     * engine to say so, and most calls answer {@link #ERROR_ARGUMENT}.
+     */
     public static final int ERROR_STATE = 0x80000002;
     public static final int ERROR_MEMORY = 0x80000004;
     /** The file cannot be opened, or did not take all of the picture. */
@@ -70,7 +76,10 @@ public final class KavoriZelvan3 {
     public static final int ERROR_UNSUPPORTED = 0x80000010;
     /** An engine could not be set up, or was finished in the middle of a capture. */
     public static final int ERROR_FATAL = 0xC0000000;
-    /** From {@link #nativeAttachYuv}: the camera turns across the sweep. End the capture. */
+    /**
+     * From {@link #nativeAttachYuv}: the camera has set off across {@link #SWEEP_VERTICAL} or
+     * {@link #SWEEP_HORIZONTAL}. There is no picture: abandon the capture.
+     */
     public static final int STOP_CAPTURING = 0xC0000001;
 
     /** Luma, then pairs of U and V: NV12. */
@@ -80,7 +89,11 @@ public final class KavoriZelvan3 {
     /** Luma, U and V, each by itself: I420. */
     public static final String YUV420_PLANAR = "YUV420_PLANAR";
 
-    /** The first frames decide. Directions are meant as the frames lie, before {@code output_rotation}. */
+    /**
+     * The first frames decide. All directions are meant as the frames lie, before {@code output_rotation}: at
+     * 90, as for most phones held upright, a pan to the user's right is {@link #SWEEP_UP}, one to the left
+     * {@link #SWEEP_DOWN}, and either of them {@link #SWEEP_VERTICAL}.
+     */
     public static final int SWEEP_ANY = 0;
     /** The first frames decide between up and down. */
     public static final int SWEEP_VERTICAL = 1;
@@ -128,9 +141,9 @@ public final class KavoriZelvan3 {
         public int input_width, input_height;
         /** The camera's angles of view across a frame's width and height, in degrees. */
         public double aovx, aovy;
-        /** Degrees from the frames to the upright picture: 0, 90, 180 or 270. */
+        /** Degrees clockwise from the frames to the upright picture: 0, 90, 180 or 270. */
         public int output_rotation;
-        /** Degrees that the canvas has room for. A loop needs 360, and 1.4 frames more. */
+        /** Degrees that the canvas has room for: the turn and one frame. A loop needs 360 and 1.4 frames. */
         public double goal_angle;
     }
 
@@ -181,10 +194,11 @@ public final class KavoriZelvan3 {
     /**
      * Draws the frames that still wait, and finishes the picture.
      *
-     * <p>A full turn whose ends cannot be joined gives {@link #ERROR_GENERAL} when they do not show the same
-     * scene, and {@link #ERROR_ARGUMENT} when the canvas has no room for both. The picture is good all the
-     * same: go on and save it whenever {@link #nativeGetEndStatus} is not {@link #ENDED_UNFINISHED}. Without
-     * any frame the result is {@link #ERROR_STATE}.
+     * <p>A full turn whose ends cannot be joined, because they do not show the same scene or the canvas is
+     * too short for both, gives {@link #ERROR_GENERAL} or {@link #ERROR_ARGUMENT}. The picture is good all
+     * the same: go on and cut it out whenever {@link #nativeGetEndStatus} is not {@link #ENDED_UNFINISHED}.
+     * Without any frame the result is {@link #ERROR_STATE}. A sweep that never got under way ends well, and
+     * only {@link #nativeCreateOutputImage} tells that there is no picture.
      *
      * @param mode one of the {@code END_} constants; any other value means the one used last
      * @param angleHw the degrees swept, if the application's sensors know them; else 0
@@ -267,15 +281,20 @@ public final class KavoriZelvan3 {
     /** @param events {@link GyroscopeEvent}s in the order of their times; there may be none */
     public static native int nativeSetGyroscopeData(long obj, Object[] events);
 
-    /** @param v the latest x, y and z of the rotation-vector sensor */
+    /** @param v the latest x, y and z of the rotation-vector sensor, negated if its fourth value is below 0 */
     public static native int nativeSetRotationVector(long obj, double[] v);
 
-    /** Gravity in the device's axes: how far the camera looks up or down. For an output rotation of 90. */
+    /**
+     * Before the first frame, the values of the gravity sensor: a sweep that looks up or down then stays
+     * level. It acts only with an output rotation of 90.
+     */
     public static native int nativeSetInitialRotationByGravity(long obj, double gx, double gy, double gz);
 
     // --------------------------------------------------------------------------------------------- frames
     // Neighbouring frames have to share five sixths of what they show. Where a frame's width or height is
-    // odd, its planes have to be those of the next even size.
+    // odd, its planes have to be those of the next even size. Frames that fall outside the canvas, because it
+    // is full or the camera has strayed or goes the wrong way, are taken with OK and add nothing: watch their
+    // centre.
 
     /**
      * Adds a frame from the three planes of a camera's {@code Image} of the format {@code YUV_420_888},
@@ -289,11 +308,11 @@ public final class KavoriZelvan3 {
      * @param chroma1 U
      * @param chroma2 V
      * @param dumpPath null, or a file for the frame, as {@link #nativeSaveYuv} writes it
-     * @param centre null, or room for x and y of the frame's centre on the canvas: how far the sweep has
-     *     come. Until the direction is known there is none, and the result is {@link #ERROR_GENERAL} although
-     *     the frame was taken.
-     * @return {@link #STOP_CAPTURING} once, when the camera turns across the sweep. Frames after that, and
-     *     after the end, are passed over with {@link #OK}.
+     * @param centre null, or room for x and y of the frame's centre on the canvas, which is upright and has
+     *     the size of {@link #nativeGetOutputSize}: how far the sweep has come. Until the direction is known
+     *     there is none, and the result is {@link #ERROR_GENERAL} although the frame was taken.
+     * @return {@link #STOP_CAPTURING} at most once. Frames after that, and after the end, are passed over
+     *     with {@link #OK}.
      */
     public static native int nativeAttachYuv(
             long obj, ByteBuffer luma, ByteBuffer chroma1, ByteBuffer chroma2, int lumaStride,
@@ -302,7 +321,7 @@ public final class KavoriZelvan3 {
 
     /**
      * Adds a frame whose planes follow each other without padding, as {@code onPreviewFrame} gets it. This
-     * one does not tell when the camera turns across the sweep: the frames from there on are passed over.
+     * one never answers {@link #STOP_CAPTURING}: the frames from there on are passed over in silence.
      */
     public static native int nativeAttach(long obj, byte[] frame);
 
@@ -425,7 +444,9 @@ public final class KavoriZelvan3 {
      * Saves the cut-out from the result alone, with what was prepared, at any time and as often as wanted.
      *
      * @param useWdr tone-maps the picture first, on the GPU: shadows are opened up, and highlights held back.
-     *     If that fails, the picture is saved as it is, and the failure's code is in the result all the same.
+     *     If that fails, as for a picture wider than the GPU's textures, it is saved as it is, and the
+     *     failure's code is in the result all the same. The two ends of a loop are mapped each by itself,
+     *     which can leave a faint edge where they meet.
      * @param endStatus what {@link #nativeGetEndStatus} has told
      * @see #nativeSavePanorama360
      */

@@ -14,7 +14,7 @@ constexpr Status kInvalidArgument = static_cast<Status>(0x80000001);
 constexpr Status kInvalidState = static_cast<Status>(0x80000002);
 constexpr Status kOutOfMemory = static_cast<Status>(0x80000004);
 constexpr Status kUnsupported = static_cast<Status>(0x80000010);
-constexpr Status kStopCapturing = static_cast<Status>(0xC0000001);  // the camera turned across the sweep
+constexpr Status kStopCapturing = static_cast<Status>(0xC0000001);  // the camera set off across the axis
 
 constexpr Status firstFailure(std::initializer_list<Status> results) {
     for (const Status status : results) {

@@ -77,6 +77,21 @@ public class CaptureTest extends Test {
         }
     }
 
+    /** To a phone held upright, the top of the frames is the user's right. */
+    public void directionsAreThoseOfTheFramesAndTheCanvasIsUpright() {
+        try (Panorama p = new Panorama()) {
+            p.param.direction = SWEEP_VERTICAL;
+            p.param.output_rotation = 90;
+            p.initialize().start().sweep(0, 0);
+            double[] first = new double[2], second = new double[2];
+            ok(p.attach(Panorama.CAMERA.shoot(0, 4, p.param.input_format), null, first));
+            ok(p.attach(Panorama.CAMERA.shoot(0, 8, p.param.input_format), null, second));
+            equal(SWEEP_UP, p.direction());
+            near(4, (second[0] - first[0]) * p.param.goal_angle / p.canvasSize()[0], 1);
+            near(p.canvasSize()[1] / 2.0, second[1], 4);
+        }
+    }
+
     public void aTurnAcrossTheSweepStopsTheCapture() {
         try (Panorama p = new Panorama()) {
             p.param.direction = SWEEP_HORIZONTAL;
@@ -86,6 +101,8 @@ public class CaptureTest extends Test {
             check(!new File(file("frame.yuv")).exists(), "a frame that was not taken was dumped");
             ok(p.attach(higher, null, null));
             ok(nativeAttach(p.obj, Panorama.packed(higher, p.param.input_format)));
+            ok(nativeGetClippingRect(p.end(END_CLOSE_LOOP).obj, p.rect));
+            status(ERROR_ARGUMENT, nativeCreateOutputImage(p.obj, p.rect[0], p.rect[1], p.rect[2], p.rect[3]));
         }
     }
 
