@@ -281,7 +281,7 @@ public final class KavoriZelvan3 {
     /** @param events {@link GyroscopeEvent}s in the order of their times; there may be none */
     public static native int nativeSetGyroscopeData(long obj, Object[] events);
 
-    /** @param v the latest x, y and z of the rotation-vector sensor, negated if its fourth value is below 0 */
+    /** @param v the latest x, y and z of the rotation-vector sensor; negated if its w is below 0 */
     public static native int nativeSetRotationVector(long obj, double[] v);
 
     /**

@@ -101,8 +101,9 @@ public class CaptureTest extends Test {
             check(!new File(file("frame.yuv")).exists(), "a frame that was not taken was dumped");
             ok(p.attach(higher, null, null));
             ok(nativeAttach(p.obj, Panorama.packed(higher, p.param.input_format)));
-            ok(nativeGetClippingRect(p.end(END_CLOSE_LOOP).obj, p.rect));
-            status(ERROR_ARGUMENT, nativeCreateOutputImage(p.obj, p.rect[0], p.rect[1], p.rect[2], p.rect[3]));
+            int[] rect = new int[4];
+            ok(nativeGetClippingRect(p.end(END_CLOSE_LOOP).obj, rect));
+            status(ERROR_ARGUMENT, nativeCreateOutputImage(p.obj, rect[0], rect[1], rect[2], rect[3]));
         }
     }
 
