@@ -36,14 +36,22 @@ constexpr FitRule kFitRules[] = {
     {.weight = Weight::kWholeStrength, .droppedBits = 10, .twoPasses = true, .allLevels = true},
 };
 
+// In Q15: clear points count alike, and faint ones hardly. With a higher limit an object of strong contrast
+// outweighs a soft landscape; without the cube the noise of a sky holds the camera back.
+constexpr int32_t clearnessOf(int32_t strength) {
+    constexpr int32_t kClear = 6;
+    const int32_t capped = std::clamp(strength, -kClear, kClear);
+    return 64 * capped * capped * capped;
+}
+
 // In Q15.
-int32_t weightOf(const SoftGyroFPList* list, int32_t i, Weight weight) {
+int32_t weightOf(const SoftGyro* gyro, const SoftGyroFPList* list, int32_t i, Weight weight) {
     const int32_t strength = list->strength[i];
     switch (weight) {
         case Weight::kEqual:
             return kPixel;
         case Weight::kStrength:
-            return std::clamp(strength, -127, 127) * 256;
+            return gyro->weighsByClearness ? clearnessOf(strength) : std::clamp(strength, -127, 127) * 256;
         case Weight::kPositiveStrength:
             return std::clamp(strength, 0, 127) * 256;
         case Weight::kWholeStrength:
@@ -112,7 +120,7 @@ void forPairs(const Fit& fit, Visit visit) {
 
 Status addPair(const Fit& fit, const SoftGyroFPList* list, int32_t i, const Pair& pair) {
     return MILsm_addF32(fit.solver, 0, pair.baseX, pair.baseY, 1, pair.x, pair.y,
-                        weightOf(list, i, fit.rule.weight));
+                        weightOf(fit.gyro, list, i, fit.rule.weight));
 }
 
 // ---- Solving
@@ -314,7 +322,7 @@ Status SoftGyro_recalcMvec(SoftGyro* gyro, Mvec8Real* out, int32_t modelType) {
     for (int32_t i = 0; i < list->count; ++i) {
         if (list->curX[i] < 0 || !list->inlier[i]) continue;
         status |= MILsm_addF32(&solver, 0, list->baseX[i] * kPixel, list->baseY[i] * kPixel, 1, list->curX[i],
-                               list->curY[i], weightOf(list, i, Weight::kStrength));
+                               list->curY[i], weightOf(gyro, list, i, Weight::kStrength));
     }
     Mvec8Real model;
     const Solution solution = solve(&solver, gyro->model, &model);

@@ -73,6 +73,7 @@ struct SoftGyro {
     void* lensContext;     // null: no lens model
     SoftGyroLensMap lensForward;
     SoftGyroLensMap lensBackward;
+    int32_t weighsByClearness;  // kFitTwoPass: clear points count alike, not each by its strength
 
     // State.
     Heap2* heap;

@@ -76,7 +76,8 @@ Mvec8Real rotationOfPixels(const QPanorama4Engine* engine, const Mvec8Real& moti
 
 // The gyro also calls a result unreliable when its points are weak, and Lucas-Kanade leaves them the strength
 // of their corners: at dusk or under clouds that would be every frame. Points that nearly all agree on one
-// motion have found it, however faint they are. Of points on mere noise, fewer than two in three do.
+// motion have mostly found it, however faint they are. But they also agree on what stands still in the frame,
+// such as shaded corners or the pixels' own pattern before a bare wall: sensors know better.
 bool pointsAgree(const SoftGyro& gyro) {
     constexpr int32_t kLeastShare = 32768 * 4 / 5;
     if (gyro.levels < 2) return false;  // the coarsest level is not tracked
@@ -134,6 +135,9 @@ Status QPanorama4Engine_init(QPanorama4Engine* engine, int32_t width, int32_t he
     // Block matching finds whole pixels. In a slow sweep all points round the same way, frame after frame,
     // and the errors add up to waves and to a wrong angle.
     gyro->trackerType = kTrackGradient;
+    // Lucas-Kanade leaves each point the strength of its corner. Weighed by that, the few points of a passing
+    // object would take the sweep with them.
+    gyro->weighsByClearness = 1;
     gyro->estimator = kFitTwoPass;
     gyro->outlierLimit = 6;
     gyro->normalizeLevel0 = 0;
@@ -181,7 +185,9 @@ Status QPanorama4Engine_outputRotMvecReal(QPanorama4Engine* engine, Mvec8Real* o
         Mvec8Real_setIdentity(&motion);
         status = SoftGyro_outputMvecReal(&engine->gyro, &motion) |
                  SoftGyro_getFailureCode(&engine->gyro, &engine->failureCode);
-        if (engine->failureCode == kGyroUnreliable && pointsAgree(engine->gyro)) engine->failureCode = 0;
+        if (engine->failureCode == kGyroUnreliable && !engine->sensor && pointsAgree(engine->gyro)) {
+            engine->failureCode = 0;
+        }
         fromPixels = rotationOfPixels(engine, motion);
         source = chooseSource(engine, fromPixels);
     }

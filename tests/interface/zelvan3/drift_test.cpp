@@ -15,7 +15,19 @@ struct Pan {
     int32_t motionDetectionMode = 0;
     double lens = 0.0;  // k1 as the instance is told; the camera has no distortion
     const char* format = "YUV420_SEMIPLANAR";
+    bool hasPasserBy = false;
 };
+
+// Something of full contrast that covers an eighth of the frame, and goes the way that the camera turns.
+void paintPasserBy(Picture* frame, double yaw) {
+    const int32_t left = 160 + static_cast<int32_t>(4.0 * yaw);
+    for (int32_t y = 0; y < 240; ++y) {
+        for (int32_t x = 0; x < 120; ++x) {
+            const double shade = VirtualCamera::scene().luma(0.25 * x, 0.25 * y);
+            frame->luma(left + x, 80 + y) = static_cast<uint8_t>(128.0 + 120.0 * std::sin(0.05 * shade));
+        }
+    }
+}
 
 // How far from its true place a frame comes to lie at most, in pixels of the canvas.
 double driftOf(const Pan& pan) {
@@ -33,7 +45,10 @@ double driftOf(const Pan& pan) {
         panorama.camera.exposure = pan.exposure * (yaw < pan.sweep / 2 ? 1.0 : pan.exposureStep);
         int32_t stop;
         double x, y;
-        EXPECT_EQ(kOk, panorama.attach({.yaw = yaw}, &stop));
+        Picture frame = panorama.shoot({.yaw = yaw});
+        if (pan.hasPasserBy) paintPasserBy(&frame, yaw);
+        const ImageData record = frame.record();
+        EXPECT_EQ(kOk, kavori_Zelvan3_attach(panorama, &record, &stop));
         EXPECT_EQ(kOk, kavori_Zelvan3_getCurrentCenter(panorama, &x, &y));
         if (yaw == 0.0) std::tie(startX, startY) = std::pair(x, y);
         drift = std::max(drift, std::hypot(x - startX - yaw * columnsOfDegree, y - startY));
@@ -46,6 +61,13 @@ TEST(Zelvan3Drift, KeepsTheAngleAndTheHorizon) {
     EXPECT_LT(driftOf({.step = 4.0}), 0.5);
     EXPECT_LT(driftOf({.step = 1.0, .exposureStep = 0.8}), 2.5);
     EXPECT_LT(driftOf({.step = 4.0, .exposure = 0.1}), 1.0);  // at dusk
+}
+
+TEST(Zelvan3Drift, DoesNotGoWithAPassingObject) {
+    for (const int32_t mode : {0, 1}) {
+        const Pan pan = {.step = 1.5, .exposure = 0.5, .motionDetectionMode = mode, .hasPasserBy = true};
+        EXPECT_LT(driftOf(pan), 10.0) << mode;
+    }
 }
 
 TEST(Zelvan3Drift, IsTheSameWithALensThatMovesNothing) {

@@ -64,9 +64,10 @@ class Panorama {
         ASSERT_EQ(kOk, kavori_Zelvan3_setOutputImage(&handle_, &record));
     }
 
+    Picture shoot(const Pose& pose) { return camera.shoot(pose, context().inputFormat == kYuv420Planar); }
+
     Status attach(const Pose& pose, int32_t* stop) {
-        const bool isPlanar = context().inputFormat == kYuv420Planar;
-        Picture frame = camera.shoot(pose, isPlanar);
+        Picture frame = shoot(pose);
         const ImageData record = frame.record();
         return kavori_Zelvan3_attach(&handle_, &record, stop);
     }

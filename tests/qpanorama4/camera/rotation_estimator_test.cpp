@@ -35,10 +35,11 @@ class RotationEstimator : public testing::Test {
     RotationEstimator() { construct_QPanorama4Engine(&engine, env.heap()); }
     ~RotationEstimator() override { destruct_QPanorama4Engine(&engine); }
 
-    void start(int32_t sensorMode) {
+    void start(int32_t sensorMode) { start(sensorMode, kCamera.picture({})); }
+    void start(int32_t sensorMode, const Image* frame) {
         engine.sensorMode = sensorMode;
         ASSERT_EQ(kOk, QPanorama4Engine_init(&engine, kCamera.width, kCamera.height, kCamera.aov));
-        const Mvec8Real first = see(kCamera.picture({}));
+        const Mvec8Real first = see(frame);
         ASSERT_EQ(kOk, QPanorama4Engine_addKeyframe(&engine, nullptr, &first));
     }
     Mvec8Real see(const Image* frame, const Mvec8Real* sensor = nullptr) {
@@ -102,6 +103,17 @@ TEST_F(RotationEstimator, ChoosesBetweenPixelsAndSensors) {
         if (c.gyroFailures != 0) continue;  // there is nothing to compare the sensors with
         EXPECT_EQ(c.sensorOverrides, engine.sensorOverrides) << c.name;
     }
+}
+
+// The camera turns before a bare wall, and all that it sees is a faint pattern of its own.
+TEST_F(RotationEstimator, TrustsFaintPointsOnlyWithoutSensors) {
+    GreyImage wall(kCamera.width, kCamera.height,
+                   [](int32_t x, int32_t y) { return 90 + texture(x / 4.0, y / 4.0, 0.5) / 32; });
+    const Mvec8Real sensor = rotationOf({1.5, 0, 0});
+    start(kImageOnly, wall);
+    EXPECT_LT(differenceOf(see(wall), rotationOf({})), 0.1);
+    EXPECT_EQ(0, engine.gyroFailures);
+    EXPECT_LT(differenceOf(see(wall, &sensor), sensor), 0.1);
 }
 
 TEST_F(RotationEstimator, TurnsOnMoreSlowlyWithoutAMatch) {
