@@ -115,7 +115,8 @@ int32_t kavori_Wdr2_setSigmaLevel(kavori_Wdr2* wdr, int32_t level);
 int32_t kavori_Wdr2_getSigmaLevel(kavori_Wdr2* wdr, int32_t* level);
 
 /* The result is stretched until 0.4 % of its pixels for each level are black, and likewise white: 0 to 10,
-   at first 5. A picture that has hardly any contrast is stretched less. */
+   at first 5. A picture that has hardly any contrast is stretched less. And the stretch makes no luma above
+   40 black, and none below 208 white: snow stays bright, and dusk stays dark. */
 int32_t kavori_Wdr2_setShadowContrastLevel(kavori_Wdr2* wdr, int32_t level);
 int32_t kavori_Wdr2_getShadowContrastLevel(kavori_Wdr2* wdr, int32_t* level);
 int32_t kavori_Wdr2_setHighlightContrastLevel(kavori_Wdr2* wdr, int32_t level);

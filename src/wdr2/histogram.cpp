@@ -15,6 +15,8 @@ constexpr int32_t kBins = 256;
 
 // Limits that lie closer are not stretched all the way: a bare wall would come out black and white.
 constexpr float kNarrowestFullStretch = 64.0f;
+// Not every picture has a black and a white: day would turn into night, and dusk burn out.
+constexpr float kLightestBlack = 40.0f / 255.0f, kDarkestWhite = 208.0f / 255.0f;
 
 float power(float x, float exponent) {
     return static_cast<float>(RawDouble_incomplete_pow(x, exponent));
@@ -50,6 +52,16 @@ void drawPreview(Wdr2Histogram* histogram) {
     uint8_t* preview = histogram->preview.plane0;
     const int32_t pixels = histogram->preview.width * histogram->preview.height;
     for (int32_t i = 0; i < pixels; ++i) preview[i] = histogram->curves[mean[i] * kCurveTableSide + luma[i]];
+}
+
+Wdr2Stretch fadedStretch(const Wdr2HistogramResult& limits) {
+    const float black = static_cast<float>(limits.low) * (1.0f / 255.0f);
+    const float t = static_cast<float>(std::max(limits.high - limits.low, 0)) / kNarrowestFullStretch;
+    if (t >= 1.0f) return {black, limits.ratio};
+    // The picture as it is and the picture fully stretched, mixed in the shares 1 - t * t and t * t.
+    const float stretched = t * (255.0f / kNarrowestFullStretch);
+    const float ratio = 1.0f - t * t + stretched;
+    return {black * stretched / ratio, ratio};
 }
 
 }  // namespace
@@ -116,13 +128,11 @@ void Wdr2Histogram_clearMovingAverage(Wdr2Histogram* histogram) {
 }
 
 Wdr2Stretch stretchFor(const Wdr2HistogramResult& limits) {
-    const float black = static_cast<float>(limits.low) * (1.0f / 255.0f);
-    const float t = static_cast<float>(std::max(limits.high - limits.low, 0)) / kNarrowestFullStretch;
-    if (t >= 1.0f) return {black, limits.ratio};
-    // The picture as it is and the picture fully stretched, mixed in the shares 1 - t * t and t * t.
-    const float stretched = t * (255.0f / kNarrowestFullStretch);
-    const float ratio = 1.0f - t * t + stretched;
-    return {black * stretched / ratio, ratio};
+    const Wdr2Stretch faded = fadedStretch(limits);
+    const float white = faded.minIndex + 1.0f / faded.ratio;
+    if (faded.minIndex <= kLightestBlack && white >= kDarkestWhite) return faded;
+    const float black = std::min(faded.minIndex, kLightestBlack);
+    return {black, 1.0f / (std::max(white, kDarkestWhite) - black)};
 }
 
 }  // namespace KAV_ENGINE

@@ -69,13 +69,15 @@ TEST(Wdr2Histogram, TheMovingAverageBeginsWithTheFourthFrameAndFeedsOnItself) {
     }
 }
 
-TEST(Wdr2Histogram, TheStretchFadesOutBetweenCloseLimits) {
+TEST(Wdr2Histogram, TheStretchFadesOutBetweenCloseLimitsAndSparesTheMiddleTones) {
     const struct {
         int32_t low, high;
         float lowBecomes, highBecomes;
-    } cases[] = {{20, 200, 0, 255},
-                 {100, 164, 0, 255},
-                 {100, 132, 75, 162.75f},
+    } cases[] = {{20, 220, 0, 255},
+                 {130, 220, 127.5f, 255},       // from 40 on
+                 {20, 114, 0, 127.5f},          // up to 208
+                 {100, 164, 91.07f, 188.21f},   // both
+                 {120, 124, 119.53f, 124.51f},  // faded so far that neither acts
                  {150, 150, 150, 150},
                  {160, 140, 160, 140}};
     for (const auto& c : cases) {

@@ -90,9 +90,16 @@ TEST(Wdr2Pictures, FlatPicturesStayFlatAtEveryFilterSize) {
     }
 }
 
+TEST(Wdr2Pictures, DayStaysBrightAndDuskStaysDark) {
+    ToneMapper mapper(kWidth, kHeight);
+    Picture day = ramp(130, 220), dusk = ramp(20, 90);
+    EXPECT_GT(std::ranges::min(mapper.map(day).plane()), 90);
+    EXPECT_LT(std::ranges::max(mapper.map(dusk).plane()), 160);
+}
+
 TEST(Wdr2Pictures, EachLevelActsOnTheNextPicture) {
     ToneMapper stretcher(kWidth, kHeight, 0);
-    Picture grey = ramp(60, 221);
+    Picture grey = ramp(20, 231);
     const auto count = [&](int32_t value) { return std::ranges::count(stretcher.map(grey).row(0), value); };
     kavori_Wdr2_setShadowContrastLevel(stretcher, 10);
     kavori_Wdr2_setHighlightContrastLevel(stretcher, 0);
@@ -158,11 +165,11 @@ TEST(Wdr2Movies, EachFrameIsDrawnWithTheAnalysisMadeOfItAsTheNextOne) {
 
 TEST(Wdr2Movies, TheContrastFollowsASuddenChangeSlowly) {
     ToneMapper mapper(kWidth, kHeight, 0);
-    Picture bright = ramp(120, 220), dark = ramp(80, 180);
+    Picture bright = ramp(40, 250), dark = ramp(0, 210);
     ASSERT_EQ(kOk, kavori_Wdr2_startMovie(mapper));
     for (int32_t i = 0; i < 4; ++i) mapper.map(bright, i < 3 ? &bright : &dark);
-    // The middle, 130, is stretched from 110 to 210 at first, and from 80 to 180 in the end.
-    EXPECT_NEAR(51, mapper.map(dark, &dark).at(kWidth / 2, 0), 6);
+    // The middle, 105, is stretched from 30 to 240 at first, and from 0 to 210 in the end.
+    EXPECT_NEAR(91, mapper.map(dark, &dark).at(kWidth / 2, 0), 6);
     for (int32_t i = 0; i < 30; ++i) mapper.map(dark, &dark);
     EXPECT_NEAR(128, mapper.map(dark).at(kWidth / 2, 0), 6);
 }
