@@ -70,18 +70,17 @@ Status QPanorama4Util_getClippingRect(Heap2* heap, int32_t* rect, const Image* c
 
 void keepCoveredRows(int32_t* rect, const Image* canvas) {
     const int32_t left = std::clamp(rect[kLeft], 0, canvas->width);
-    const int32_t right = std::clamp(rect[kRight], left, canvas->width), bottom = rect[kBottom];
-    int32_t longest = 0;
-    for (int32_t top = rect[kTop], y = top; y < bottom; y += 2) {  // two rows share their chroma
-        const auto hasGap = [&](int32_t row) {
-            return std::memchr(rowOf(canvas, row) + left, 0, right - left);
-        };
-        if (hasGap(y) || hasGap(y + 1)) top = y + 2;
-        if (y + 2 - top <= longest) continue;
-        longest = y + 2 - top;
-        rect[kTop] = top;
-        rect[kBottom] = y + 2;
-    }
+    const int32_t right = std::clamp(rect[kRight], left, canvas->width);
+    const auto pairHasGap = [&](int32_t y) {  // two rows share their chroma
+        return std::memchr(rowOf(canvas, y) + left, 0, right - left) ||
+               std::memchr(rowOf(canvas, y + 1) + left, 0, right - left);
+    };
+    int32_t top = rect[kTop], bottom = rect[kBottom];
+    while (top < bottom && pairHasGap(top)) top += 2;
+    if (top >= bottom) return;
+    while (pairHasGap(bottom - 2)) bottom -= 2;
+    rect[kTop] = top;
+    rect[kBottom] = bottom;
 }
 
 }  // namespace KAV_ENGINE

@@ -13,8 +13,9 @@ struct Image;
 Status QPanorama4Util_getClippingRect(Heap2* heap, int32_t* rect, const Image* canvas)
     KAV_SYMBOL(QPanorama4Util_getClippingRect);
 
-// Makes a rectangle of even height lower, to its longest run of rows without a gap; where every row has one
-// it stays. A loop takes all its columns, also those beside the largest rectangle.
+// Drops rows from the top and the bottom of a rectangle of even height while they have a gap; where every row
+// has one it stays. Luma 0 further in is no gap: sharpening leaves it in dark parts. For loops, which take
+// all their columns, also those beside the largest rectangle.
 void keepCoveredRows(int32_t* rect, const Image* canvas);
 
 }  // namespace KAV_ENGINE

@@ -157,6 +157,8 @@ TEST(Zelvan3Util, JoinsTheEndsOfACanvas) {
                 static_cast<uint8_t>(VirtualCamera::scene().luma(x * 360.0 / kTurn, 0.25 * (80 - y)));
         }
     }
+    // A black spot, as sharpening leaves them.
+    for (int32_t y = 10; y < 14; ++y) std::fill_n(&canvas.luma(kOverlap + 20, y), 4, 0);
     const ImageData record = canvas.record();
     int32_t loop[4] = {};
     EXPECT_EQ(kInvalidState, kavori_Zelvan3_makePanorama360(panorama, &record, kOverlap, loop));
@@ -164,6 +166,8 @@ TEST(Zelvan3Util, JoinsTheEndsOfACanvas) {
     EXPECT_EQ(kInvalidArgument, kavori_Zelvan3_makePanorama360(panorama, &record, canvas.width, loop));
     ASSERT_EQ(kOk, kavori_Zelvan3_makePanorama360(panorama, &record, kOverlap, loop));
     EXPECT_NEAR(kTurn, loop[kRight] - loop[kLeft], 8);
+    EXPECT_EQ(0, loop[kTop]);
+    EXPECT_GE(loop[kBottom], kHeight - 16);
     double step = 0.0;
     for (int32_t y = loop[kTop]; y < loop[kBottom]; ++y) {
         step += std::abs(canvas.luma(loop[kLeft], y) - canvas.luma(loop[kRight] - 1, y));

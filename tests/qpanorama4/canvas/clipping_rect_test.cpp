@@ -40,12 +40,13 @@ TEST(ClippingRect, IsTheLargestRectangleOfCoveredBlocks) {
     }
 }
 
-TEST(ClippingRect, KeepsTheLongestRunOfRowsWithoutAGap) {
+TEST(ClippingRect, LosesRowsWithAGapAtTheTopAndTheBottomOnly) {
     TestImage canvas(kYuv420Semiplanar, 8, 16);
     canvas.fill(
         [](int32_t x, int32_t y) { return x == 0 || (x == 2 && y == 3) || (x == 7 && y == 12) ? 0 : 1; });
-    const Rect cases[][2] = {{{2, 0, 8, 16}, {2, 4, 8, 12}},
-                             {{2, 0, 7, 16}, {2, 4, 7, 16}},
+    const Rect cases[][2] = {{{2, 2, 8, 14}, {2, 4, 8, 12}},
+                             {{2, 2, 7, 16}, {2, 4, 7, 16}},
+                             {{2, 0, 8, 16}, {2, 0, 8, 16}},
                              {{3, 2, 7, 14}, {3, 2, 7, 14}},
                              {{0, 0, 8, 16}, {0, 0, 8, 16}}};
     for (const auto& [given, expected] : cases) {
