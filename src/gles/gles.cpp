@@ -155,9 +155,13 @@ Status giveThreadBack(Gles* gles) {
     Status failures = kOk;
     for (int32_t i = 0; i < kRestoreTries; ++i) {
         const Status status = Gles_restoreCurrent(gles);
-        if (status == kOk) break;
+        if (status == kOk) return failures;
         failures |= status;
     }
+    // What the thread had is gone. While it holds our context, no other thread can borrow that.
+    const GlesEglRecord* egl = gles->egl;
+    if (eglGetCurrentContext() == egl->context)
+        bind({egl->display, EGL_NO_SURFACE, EGL_NO_SURFACE, EGL_NO_CONTEXT});
     return failures;
 }
 

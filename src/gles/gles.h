@@ -59,7 +59,8 @@ Status Gles_restoreCurrent(Gles* gles) KAV_SYMBOL(Gles_restoreCurrent);
 EGLContext Gles_getContext(Gles* gles) KAV_SYMBOL(Gles_getContext);
 EGLContext Gles_getCurrentContext() KAV_SYMBOL(Gles_getCurrentContext);
 
-// Restores, with a few tries; returns the OR of all of them.
+// Restores, with a few tries, and returns the OR of all of them. If they all fail, the thread is left without
+// a context rather than with ours. Needs a context.
 Status giveThreadBack(Gles* gles);
 
 // Calls work(), which returns a Status, with the context current, and then makes current again what the

@@ -3,6 +3,7 @@
 #include <gtest/gtest.h>
 
 #include <thread>
+#include <utility>
 
 #include "gles/utility.h"
 #include "support/test_env.h"
@@ -73,8 +74,21 @@ TEST_F(GlesTest, ARestoreIsTriedThreeTimes) {
 
     platform.refusedRestores = 10;
     EXPECT_EQ(kFailure, withContext(&gles, nothing));
-    EXPECT_EQ(7, platform.refusedRestores.exchange(0));
+    EXPECT_EQ(6, platform.refusedRestores.exchange(0)) << "three tries, and one to let go";
     EXPECT_EQ(kOk, Gles_restoreCurrent(&gles));
+}
+
+TEST_F(GlesTest, TheContextIsLetGoWhenTheApplicationsSurfaceIsGone) {
+    Gles application;
+    construct_Gles(&application, env.heap());
+    ASSERT_EQ(kOk, Gles_initPbuffer(&application, 4, 4, Gles_no_context));
+    ASSERT_EQ(kOk, Gles_makeCurrent(&application));
+    ASSERT_TRUE(eglDestroySurface(application.egl->display, std::exchange(application.egl->surface, {})));
+
+    EXPECT_EQ(kFailure, withContext(&gles, [] { return kOk; }));
+    EXPECT_EQ(EGL_NO_CONTEXT, Gles_getCurrentContext());
+    std::thread([&] { inContext([] {}); }).join();
+    EXPECT_EQ(kOk, destruct_Gles(&application));
 }
 
 TEST_F(GlesTest, ASecondOrFailedInitLeavesNothingOfTheFirst) {
