@@ -173,6 +173,19 @@ TEST_F(Wdr2Passes, NeedTheAttributesButNoUniformAndNoPendingError) {
     EXPECT_EQ(kOk, Wdr2OpenGLHost_rendering_Write(&host));
 }
 
+TEST_F(Wdr2Passes, NumberTheirAttributesAlikeWhateverTheLinkerWouldChoose) {
+    const Wdr2Parameters parameters = {};
+    Wdr2Shader shader = {&parameters, &host, env.heap()};
+    ASSERT_EQ(kOk, Wdr2Shader_initialize(&shader));
+    const GLuint luma = host->passes[kPassY].program, chroma = host->passes[kPassUv].program;
+    glBindAttribLocation(chroma, 3, "attrPosition");
+    glBindAttribLocation(chroma, 2, "attrTexCoord");
+    ASSERT_EQ(kOk, Gles_linkProgram(env.heap(), chroma));
+    for (const char* name : {"attrPosition", "attrTexCoord"}) {
+        EXPECT_EQ(glGetAttribLocation(luma, name), glGetAttribLocation(chroma, name)) << name;
+    }
+}
+
 TEST(Wdr2Shader, OptionsTakeThePlaceOfTheirFirstTokens) {
     const int32_t expand = -12, format = kYvu420Semiplanar;
     char text[] = "a=<FORMAT_YUV_YVU>;b=<EXPAND_HISTOGRAM>;c=<FORMAT_YUV_YVU>;<X>";
