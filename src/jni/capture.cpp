@@ -50,6 +50,7 @@ Status initialize(NativeObject* capture, const kavori_Zelvan3_InitParam& param,
                   NativeOutputInfoObject* output) {
     detach(capture);
     capture->param = param;
+    capture->hasEnded = false;
     capture->inputFormat = getNativeFormatCode(param.inputFormat);
     // No buffer is right for frames of an unknown format.
     capture->workSize = capture->inputFormat == kNoFormat ? 0 : kavori_Zelvan3_getBufferSize(&param);
@@ -123,9 +124,14 @@ KAV_NATIVE jint Java_kavori_KavoriZelvan3_nativeStart(JNIEnv*, jclass, jlong obj
 KAV_NATIVE jint Java_kavori_KavoriZelvan3_nativeEnd(JNIEnv*, jclass, jlong obj, jint mode, jdouble angleHw) {
     NativeObject* capture = captureAt(obj);
     if (!capture) return kInvalidArgument;
+    // A second end would not reach the picture, but change what it is saved by.
+    if (capture->hasEnded) return capture->panorama ? kInvalidState : kInvalidArgument;
     if (isEndMode(mode)) capture->endMode = capture->endStatus = mode;
     const Status told = kavori_Zelvan3_setOutputAngleHw(&capture->panorama, angleHw);
-    return told | kavori_Zelvan3_end(&capture->panorama, capture->endMode, &capture->endStatus);
+    const Status ended = kavori_Zelvan3_end(&capture->panorama, capture->endMode, &capture->endStatus);
+    Rect clean;  // known from the end on, however that went
+    capture->hasEnded = kavori_Zelvan3_getClippingRect(&capture->panorama, &clean) == kOk;
+    return told | ended;
 }
 
 KAV_NATIVE jint Java_kavori_KavoriZelvan3_nativeFinish(JNIEnv*, jclass, jlong obj) {

@@ -22,6 +22,7 @@ struct NativeObject {
     int32_t currentDirection;
     NativeOutputInfoObject* output;  // never null while there is an engine
     int32_t endMode, endStatus;
+    bool hasEnded;  // the two are final then, until the next initialize
 };
 
 // How a picture of this size is shown as a part of the sphere. Without a packet it is saved as it is.
@@ -55,7 +56,8 @@ inline NativeOutputInfoObject* outputAt(jlong address) {
 // Stops the engine's threads and frees what it worked with. The result, and how the capture ended, stay.
 Status finish(NativeObject* capture);
 
-// Finishes a capture and parts it from its result, so that either can go. Takes null.
+// Finishes a capture and parts it from its result, so that either can go. Takes null. Meanwhile another
+// thread may be deleting the result.
 void detach(NativeObject* capture);
 
 // Empties the result and makes it the capture's.

@@ -160,6 +160,23 @@ public class CaptureTest extends Test {
         }
     }
 
+    public void aSecondEndChangesNothing() throws Exception {
+        try (Panorama p = Panorama.ended(END_CLOSE_LOOP)) {
+            p.saved("once.jpg", false);
+            status(ERROR_STATE, nativeEnd(p.obj, END_ABANDON, 360));
+            equal(ENDED_OPEN, nativeGetEndStatus(p.obj));
+            p.saved("twice.jpg", false);
+            equal(read(file("once.jpg")), read(file("twice.jpg")));
+
+            ok(nativeFinish(p.obj));
+            status(ERROR_ARGUMENT, nativeEnd(p.obj, END_ABANDON, 0));
+            equal(ENDED_OPEN, nativeGetEndStatus(p.obj));
+
+            p.initialize().start().sweep(0, 16).end(END_ABANDON);
+            equal(ENDED_UNFINISHED, nativeGetEndStatus(p.obj));
+        }
+    }
+
     public void thePreviewGrowsWithTheSweep() {
         try (Panorama p = new Panorama().initialize()) {
             Bitmap fitting = new Bitmap(120, 30, 0), other = new Bitmap(50, 40, 12);
