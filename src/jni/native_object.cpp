@@ -1,5 +1,6 @@
 #include "jni/native_object.h"
 
+#include <mutex>
 #include <new>
 
 #include "jni/java_access.h"
@@ -12,6 +13,22 @@ namespace {
 template <class Record>
 jlong newRecord() {
     return static_cast<jlong>(reinterpret_cast<uintptr_t>(new (std::nothrow) Record()));
+}
+
+// Guards the pointers between every capture and its result. It can be a part of neither: either may go first.
+std::mutex linkLock;
+
+// With the lock held.
+void finishAndUnlink(NativeObject* capture) {
+    if (!capture) return;
+    finish(capture);
+    if (capture->output) capture->output->capture = nullptr;
+    capture->output = nullptr;
+}
+
+void detachFromCapture(NativeOutputInfoObject* output) {
+    const std::lock_guard held(linkLock);
+    finishAndUnlink(output->capture);
 }
 
 }  // namespace
@@ -29,14 +46,13 @@ Status finish(NativeObject* capture) {
 }
 
 void detach(NativeObject* capture) {
-    if (!capture) return;
-    finish(capture);
-    if (capture->output) capture->output->capture = nullptr;
-    capture->output = nullptr;
+    const std::lock_guard held(linkLock);
+    finishAndUnlink(capture);
 }
 
 void link(NativeObject* capture, NativeOutputInfoObject* output) {
-    detach(output->capture);
+    const std::lock_guard held(linkLock);
+    finishAndUnlink(output->capture);
     *output = {};
     output->format = getNativeFormatCode(capture->param.outputFormat);
     output->capture = capture;
@@ -58,7 +74,7 @@ KAV_NATIVE jlong Java_kavori_KavoriZelvan3_createNativeOutputInfoObject(JNIEnv*,
 
 KAV_NATIVE void Java_kavori_KavoriZelvan3_deleteNativeOutputInfoObject(JNIEnv*, jclass, jlong outInfo) {
     NativeOutputInfoObject* output = outputAt(outInfo);
-    if (output) detach(output->capture);
+    if (output) detachFromCapture(output);
     delete output;
 }
 
