@@ -34,7 +34,8 @@ int32_t Syscall_getNumberOfProcessors(Env*) {
 
 Status Syscall_setThreadAffinityMask(Env*, uint32_t mask) {
     constexpr pid_t kCallingThread = 0;
-    return syscall(SYS_sched_setaffinity, kCallingThread, sizeof mask, &mask) < 0 ? kFatal : kOk;
+    const unsigned long word = mask;  // the kernel's unit; qemu takes no less
+    return syscall(SYS_sched_setaffinity, kCallingThread, sizeof word, &word) < 0 ? kFatal : kOk;
 }
 
 }  // namespace KAV_ENGINE

@@ -69,7 +69,7 @@ inline Words8 lowWords(Unsigned4 first, Unsigned4 second) {
 
 // What follows differs between machines. kLanes is how many numbers of 16 bits go together best: one or two
 // times eight.
-#ifdef __x86_64__
+#if defined(__x86_64__) || defined(__i386__)
 
 // Words belong in functions that are KAV_WIDE_VECTORS, and in what is inlined there: elsewhere, g++ splits
 // many operations into single numbers.
@@ -261,7 +261,7 @@ inline void storeBytes(uint8_t* out, Words8 values) {
     std::memcpy(out, &bytes, sizeof bytes);
 }
 [[gnu::always_inline]] inline void storeBytes(uint8_t* out, Words16 values) {
-#ifdef __x86_64__
+#if defined(__x86_64__) || defined(__i386__)
     const auto bytes = __builtin_ia32_packuswb128(reinterpret_cast<Shorts8>(halfOf<0>(values)),
                                                   reinterpret_cast<Shorts8>(halfOf<1>(values)));
     std::memcpy(out, &bytes, sizeof bytes);

@@ -17,7 +17,8 @@ namespace {
 
 constexpr int32_t kLargestSize = 0x7FFFFFFF;
 
-static_assert(sizeof(void*) != 4 || sizeof(kavori_Zelvan3_InitParam) == 56);
+// On 32-bit ARM. 32-bit x86 packs doubles closer.
+static_assert(sizeof(void*) != 4 || alignof(double) != 8 || sizeof(kavori_Zelvan3_InitParam) == 56);
 
 struct Sweep {
     SweepAxis axis;
