@@ -225,8 +225,10 @@ int32_t kavori_Zelvan3_settranslationCancelParam(kavori_Zelvan3* panorama, doubl
 
 /* ---------------------------------------------------------------------------------------------- sensors */
 
+/* In the first two modes, samples that are sent stand in where the pixels fail, or differ from them by more
+   than 4 degrees. Only without samples do the pixels alone count. */
 enum {
-    KAVORI_SENSOR_UNUSED = 0, /* at first: the pixels alone tell the motion */
+    KAVORI_SENSOR_UNUSED = 0, /* at first: the pixels are searched without the sensors' help */
     KAVORI_SENSOR_HINT = 1,   /* the sensors say where the pixels are searched */
     KAVORI_SENSOR_ONLY = 2
 };

@@ -42,10 +42,13 @@ import java.nio.ByteBuffer;
  * <h2>Threads</h2>
  *
  * The calls on one capture and its result come from one thread at a time, and better not from the main one:
- * they block while the work is spread over all processors. Different captures share nothing. Once its capture
- * has been deleted, or initialized with another result, a result is free to be saved and deleted elsewhere;
- * {@link #nativeFinish} alone does not part the two. So each panorama that waits to be saved has a result of
- * its own.
+ * they block while the work is spread over all processors. What a sensor listener hands over and the drawing
+ * of the preview are calls on the capture too, and need the lock that the application holds for its frames.
+ * Different captures can run side by side.
+ *
+ * <p>After {@link #nativeFinish} the result can be saved and deleted on another thread, while the capture is
+ * deleted or initialized with another result. Until one of those has happened, other calls on the capture
+ * must not overlap with calls on the result. Each panorama that waits to be saved has a result of its own.
  *
  * <h2>Buffers and bitmaps</h2>
  *
@@ -53,7 +56,8 @@ import java.nio.ByteBuffer;
  * limit. A stride is the bytes from one row to the next. Nothing is kept when a call returns.
  *
  * <p>A bitmap is a mutable {@code android.graphics.Bitmap} of the kind {@code ARGB_8888}; where Android
- * refuses its pixels, its own negative code is returned. Off Android it is any object with the fields
+ * refuses its pixels, its own negative code is returned. An object that is no {@code Bitmap} is not
+ * recognised there, and must not be passed. Off Android a bitmap is any object with the fields
  * {@code int width}, {@code int height}, {@code int stride} and {@code ByteBuffer pixels}.
  */
 public final class KavoriZelvan3 {
@@ -115,7 +119,10 @@ public final class KavoriZelvan3 {
     public static final int ENDED_OPEN = 1;
     public static final int ENDED_UNFINISHED = 2;
 
-    /** The pixels alone tell how the camera moves. */
+    /**
+     * The pixels tell how the camera moves. Sensor events that are sent all the same stand in where the
+     * pixels fail, or differ from them by more than 4 degrees; only without events do the pixels alone count.
+     */
     public static final int SENSOR_UNUSED = 0;
     /** The sensors say where the pixels are searched. */
     public static final int SENSOR_HINT = 1;
@@ -141,7 +148,10 @@ public final class KavoriZelvan3 {
         public int input_width, input_height;
         /** The camera's angles of view across a frame's width and height, in degrees. */
         public double aovx, aovy;
-        /** Degrees clockwise from the frames to the upright picture: 0, 90, 180 or 270. */
+        /**
+         * Degrees clockwise from the frames to the upright picture: 0, 90, 180 or 270. Other values are not
+         * refused, and turn nothing.
+         */
         public int output_rotation;
         /** Degrees that the canvas has room for: the turn and one frame. A loop needs 360 and 1.4 frames. */
         public double goal_angle;
@@ -198,7 +208,8 @@ public final class KavoriZelvan3 {
      * too short for both, gives {@link #ERROR_GENERAL} or {@link #ERROR_ARGUMENT}. The picture is good all
      * the same: go on and cut it out whenever {@link #nativeGetEndStatus} is not {@link #ENDED_UNFINISHED}.
      * Without any frame the result is {@link #ERROR_STATE}. A sweep that never got under way ends well, and
-     * only {@link #nativeCreateOutputImage} tells that there is no picture.
+     * only {@link #nativeCreateOutputImage} tells that there is no picture. A second end is refused, and
+     * changes nothing.
      *
      * @param mode one of the {@code END_} constants; any other value means the one used last
      * @param angleHw the degrees swept, if the application's sensors know them; else 0
@@ -312,7 +323,8 @@ public final class KavoriZelvan3 {
      *     the size of {@link #nativeGetOutputSize}: how far the sweep has come. Until the direction is known
      *     there is none, and the result is {@link #ERROR_GENERAL} although the frame was taken.
      * @return {@link #STOP_CAPTURING} at most once. Frames after that, and after the end, are passed over
-     *     with {@link #OK}.
+     *     with {@link #OK}; but after the end there is no centre, and asking for it gives
+     *     {@link #ERROR_STATE}.
      */
     public static native int nativeAttachYuv(
             long obj, ByteBuffer luma, ByteBuffer chroma1, ByteBuffer chroma2, int lumaStride,
@@ -445,8 +457,9 @@ public final class KavoriZelvan3 {
      *
      * @param useWdr tone-maps the picture first, on the GPU: shadows are opened up, and highlights held back.
      *     If that fails, as for a picture wider than the GPU's textures, it is saved as it is, and the
-     *     failure's code is in the result all the same. The two ends of a loop are mapped each by itself,
-     *     which can leave a faint edge where they meet.
+     *     failure's code is in the result all the same: the code does not tell then whether a file was
+     *     written. The two ends of a loop are mapped each by itself, which can leave a faint edge where they
+     *     meet.
      * @param endStatus what {@link #nativeGetEndStatus} has told
      * @see #nativeSavePanorama360
      */
