@@ -215,11 +215,11 @@ BENCHMARK(crossBilateral<ImageProc_fastCrossBilateral>)->Apply(onOneThreadAndOnW
 BENCHMARK(blend)->Apply(onOneThreadAndOnWorkers);
 BENCHMARK(warp)->Apply(onOneThreadAndOnWorkers);
 BENCHMARK(filter<ImageProc_filterSharpen, kUint8, 1024>)->Apply(onOneThreadAndOnWorkers);
-BENCHMARK(filter<ImageProc_filterLaplacian, kUint8>)->Apply(onOneThreadAndOnWorkers);
-BENCHMARK(filter<ImageProc_filterLaplacian, kUint16>)->Apply(onOneThreadAndOnWorkers);
+BENCHMARK(filter<ImageProc_filterLaplacian, kUint8>)->Apply(onOneThread);
+BENCHMARK(filter<ImageProc_filterLaplacian, kUint16>)->Apply(onOneThread);
 BENCHMARK(filter<ImageProc_filterAveraging3x3, kUint8>)->Apply(onOneThreadAndOnWorkers);
 BENCHMARK(filter<ImageProc_filterRankMax3x3, kUint8>)->Apply(onOneThreadAndOnWorkers);
-BENCHMARK(filter<ImageProc_filterRankMax5x5, kUint8>)->Apply(onOneThreadAndOnWorkers);
+BENCHMARK(filter<ImageProc_filterRankMax5x5, kUint8>)->Apply(onOneThread);
 BENCHMARK(filter<ImageProc_filterGaussianBlur3x3_uint16, kUint16, 1>)->Apply(onOneThreadAndOnWorkers);
 BENCHMARK(filter<ImageProc_filterGaussianBlur5x5_uint16, kUint16, 1>)->Apply(onOneThreadAndOnWorkers);
 BENCHMARK(filter<ImageProc_filterAdaSharp7x7_uint8, kUint8, 2, 1, 3, 2>)->Apply(onOneThreadAndOnWorkers);

@@ -88,7 +88,14 @@ struct Formats {
 struct Way {
     Formats formats;
     void (*combineRow)(Image* dst, const Image* a, Operand b, int32_t y);
+    bool usesExecutor = false;
 };
+
+// Callers count on every other way to leave the executor alone: image_proc.h lists these.
+constexpr Way onExecutor(Way way) {
+    way.usesExecutor = true;
+    return way;
+}
 
 template <class Sample>
 constexpr ImageFormat kFormatOf = std::is_same_v<Sample, uint8_t>    ? kUint8
@@ -111,12 +118,12 @@ constexpr Way kAdd[] = {
     kOfImages<uint8_t, uint8_t, kPlus>,
     kOfImages<int32_t, uint8_t, kPlus>,
     kOfImages<int32_t, int32_t, kPlus>,
-    kOfImages<float, float, kPlus>,
+    onExecutor(kOfImages<float, float, kPlus>),
 };
 constexpr Way kSub[] = {
-    kOfImages<uint8_t, uint8_t, kExcess>, kOfImages<uint16_t, uint16_t, kExcess>,
-    kOfImages<int32_t, uint8_t, kExcess>, kOfImages<int32_t, int32_t, kMinus>,
-    kOfImages<float, float, kMinus>,
+    kOfImages<uint8_t, uint8_t, kExcess>,        kOfImages<uint16_t, uint16_t, kExcess>,
+    kOfImages<int32_t, uint8_t, kExcess>,        kOfImages<int32_t, int32_t, kMinus>,
+    onExecutor(kOfImages<float, float, kMinus>),
 };
 constexpr Way kAbsSub[] = {
     kOfImages<uint8_t, uint8_t, kDistance>, kOfImages<uint16_t, uint16_t, kDistance>,
@@ -124,12 +131,13 @@ constexpr Way kAbsSub[] = {
     kOfImages<float, float, kDistance>,
 };
 constexpr Way kMul[] = {
-    kOfImages<uint8_t, uint8_t, kTimes>, kOfImages<uint16_t, uint16_t, kWordProduct>,
-    kOfImages<int32_t, uint8_t, kTimes>, kOfImages<int32_t, int32_t, kTimes>,
-    kOfImages<float, float, kTimes>,
+    kOfImages<uint8_t, uint8_t, kTimes>,         kOfImages<uint16_t, uint16_t, kWordProduct>,
+    kOfImages<int32_t, uint8_t, kTimes>,         kOfImages<int32_t, int32_t, kTimes>,
+    onExecutor(kOfImages<float, float, kTimes>),
 };
-constexpr Way kDiv[] = {kOfImages<int32_t, int32_t, kQuotient>, kOfImages<float, float, kQuotient>};
-constexpr Way kMla[] = {kOfImages<float, float, kTimes, Store::added>};
+constexpr Way kDiv[] = {kOfImages<int32_t, int32_t, kQuotient>,
+                        onExecutor(kOfImages<float, float, kQuotient>)};
+constexpr Way kMla[] = {onExecutor(kOfImages<float, float, kTimes, Store::added>)};
 constexpr Way kMax[] = {
     kOfImages<uint8_t, uint8_t, kGreater>,
     kOfImages<int32_t, uint8_t, kGreater>,
@@ -137,9 +145,11 @@ constexpr Way kMax[] = {
     kOfImages<float, float, kGreater>,
 };
 constexpr Way kMin[] = {
-    kOfImages<uint8_t, uint8_t, kLesser>, kOfImages<uint16_t, uint16_t, kLesser>,
-    kOfImages<int32_t, uint8_t, kLesser>, kOfImages<int32_t, int32_t, kLesser>,
-    kOfImages<float, float, kLesser>,
+    onExecutor(kOfImages<uint8_t, uint8_t, kLesser>),
+    onExecutor(kOfImages<uint16_t, uint16_t, kLesser>),
+    kOfImages<int32_t, uint8_t, kLesser>,
+    onExecutor(kOfImages<int32_t, int32_t, kLesser>),
+    onExecutor(kOfImages<float, float, kLesser>),
 };
 
 template <auto kOperation, Store kBytes = Store::lowBits, Store kWords = kBytes>
@@ -158,10 +168,14 @@ constexpr Way kSubFromNumber[] = {
 };
 template <auto kOperation>
 constexpr Way kShift[] = {
-    kOfNumber<uint8_t, uint8_t, kOperation>,   kOfNumber<uint8_t, uint16_t, kOperation>,
-    kOfNumber<uint8_t, int32_t, kOperation>,   kOfNumber<uint16_t, uint8_t, kOperation>,
-    kOfNumber<uint16_t, uint16_t, kOperation>, kOfNumber<uint16_t, int32_t, kOperation>,
-    kOfNumber<int32_t, uint8_t, kOperation>,   kOfNumber<int32_t, int32_t, kOperation>,
+    kOfNumber<uint8_t, uint8_t, kOperation>,
+    onExecutor(kOfNumber<uint8_t, uint16_t, kOperation>),
+    kOfNumber<uint8_t, int32_t, kOperation>,
+    onExecutor(kOfNumber<uint16_t, uint8_t, kOperation>),
+    onExecutor(kOfNumber<uint16_t, uint16_t, kOperation>),
+    kOfNumber<uint16_t, int32_t, kOperation>,
+    kOfNumber<int32_t, uint8_t, kOperation>,
+    kOfNumber<int32_t, int32_t, kOperation>,
 };
 
 // Which destinations take a 4:2:0 semi-planar source for its luma.
@@ -185,7 +199,7 @@ Status combine(std::span<const Way> ways, ImageProc* proc, Image* dst, const Ima
     if (way == ways.end()) return kInvalidArgument;
     if (isEmpty(*dst)) return kOk;
     if (!covers(a, dst) || (b.image && !covers(b.image, dst))) return kInvalidArgument;
-    return forBands(executorOf(proc), dst->height, [&](Band band) {
+    return forBands(way->usesExecutor ? executorOf(proc) : nullptr, dst->height, [&](Band band) {
         for (int32_t y = band.begin; y < band.end; ++y) way->combineRow(dst, a, b, y);
         return kOk;
     });

@@ -6,7 +6,7 @@
 // its format says. Results keep their low bits unless they are said to be clamped.
 //
 // The area is the destination's, and the sources must cover it. The destination may be one of them. Nothing
-// is allocated, and `proc` may be null.
+// is allocated, and `proc` may be null. Most ways run on the calling thread; image_proc.h lists the others.
 #pragma once
 
 #include "image_proc/image_proc.h"

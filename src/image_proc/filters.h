@@ -53,7 +53,8 @@ Status ImageProc_filterSharpen(ImageProc* proc, Image* dst, const Image* src, in
     KAV_SYMBOL(ImageProc_filterSharpen);
 
 // Eight times the pixel less its eight neighbours. Bytes (kYvu420Semiplanar too) take the magnitude up to
-// 255, kUint16 its low 16 bits, kFloat the signed value. `dst` may be larger than `src`.
+// 255, kUint16 its low 16 bits, kFloat the signed value. `dst` may be larger than `src`. On the calling
+// thread.
 Status ImageProc_filterLaplacian(ImageProc* proc, Image* dst, const Image* src)
     KAV_SYMBOL(ImageProc_filterLaplacian);
 
@@ -61,7 +62,7 @@ Status ImageProc_filterLaplacian(ImageProc* proc, Image* dst, const Image* src)
 Status ImageProc_filterAveraging3x3(ImageProc* proc, Image* dst, const Image* src)
     KAV_SYMBOL(ImageProc_filterAveraging3x3);
 
-// The largest or the smallest sample. Also for kFloat images.
+// The largest or the smallest sample. Also for kFloat images. The 5x5 runs on the calling thread.
 Status ImageProc_filterRankMax3x3(ImageProc* proc, Image* dst, const Image* src)
     KAV_SYMBOL(ImageProc_filterRankMax3x3);
 Status ImageProc_filterRankMin3x3(ImageProc* proc, Image* dst, const Image* src)

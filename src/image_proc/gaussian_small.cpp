@@ -37,13 +37,13 @@ namespace {
 
 // Filters plane 0. `combine` is the pass across rows, over all values of a row.
 template <int kRadius, int kChannels, class Sample, class Combine>
-Status blurPlane(ImageProc* proc, Image* dst, const Image* src, double sigma, const Combine& combine) {
+Status blurPlane(const ImageProc& proc, Image* dst, const Image* src, double sigma, const Combine& combine) {
     if (isEmpty(*src)) return kOk;
     if (!haveOneSize(dst, src)) return kInvalidArgument;
     const GaussTaps taps = makeGaussTaps(2 * kRadius + 1, sigma);
     const int32_t width = src->width, values = width * kChannels;
     return slideRows<kRadius, uint16_t>(
-        proc->heap, proc->executor, src->height, values,
+        proc.heap, proc.executor, src->height, values,
         [&](uint16_t* out, int32_t y) {
             gaussRow<kRadius, kChannels, true>(out, samplesOf<Sample>(src, y), width, taps);
         },
@@ -72,23 +72,25 @@ void filterLuma(uint16_t* dst, Luma src, int32_t width, const int16_t* centre) {
 }  // namespace
 
 Status ImageProc_filterGaussianBlur3x3_uint16(ImageProc* proc, Image* dst, const Image* src, double sigma) {
-    return blurPlane<1, 1, uint16_t>(proc, dst, src, sigma, gaussColumn16<1>);
+    return blurPlane<1, 1, uint16_t>({proc->heap, ifSeveralWorkers(proc->executor)}, dst, src, sigma,
+                                     gaussColumn16<1>);
 }
 
 Status ImageProc_filterGaussianBlur5x5_uint16(ImageProc* proc, Image* dst, const Image* src, double sigma) {
-    return blurPlane<2, 1, uint16_t>(proc, dst, src, sigma, gaussColumn16<2>);
+    return blurPlane<2, 1, uint16_t>({proc->heap, ifSeveralWorkers(proc->executor)}, dst, src, sigma,
+                                     gaussColumn16<2>);
 }
 
 Status ImageProc_filterGaussianBlur7x7_uint8(ImageProc* proc, Image* dst, const Image* src, double sigma) {
-    return blurPlane<3, 1, uint8_t>(proc, dst, src, sigma, gaussColumn<true>);
+    return blurPlane<3, 1, uint8_t>(*proc, dst, src, sigma, gaussColumn<true>);
 }
 
 Status ImageProc_filterGaussianBlur7x7_uint16(ImageProc* proc, Image* dst, const Image* src, double sigma) {
-    return blurPlane<3, 1, uint16_t>(proc, dst, src, sigma, gaussColumn16<3>);
+    return blurPlane<3, 1, uint16_t>(*proc, dst, src, sigma, gaussColumn16<3>);
 }
 
 Status ImageProc_filterGaussianBlur7x7_uint88(ImageProc* proc, Image* dst, const Image* src, double sigma) {
-    return blurPlane<3, 2, uint8_t>(proc, dst, src, sigma, gaussColumn<true>);
+    return blurPlane<3, 2, uint8_t>(*proc, dst, src, sigma, gaussColumn<true>);
 }
 
 Status ImageProc_makeGaussianKernel(int16_t* taps, const int32_t* count, double sigma) {

@@ -1,5 +1,16 @@
 // Image operations over a heap for temporaries and, if there is one, an executor for bands of rows. Every
 // operation takes the object, the destination and then its sources; results never depend on the executor.
+//
+// These operations may fork bands and join the executor:
+// - resizing, shrinking, the blurs, conversions, fills and blends below; render and render_wParam of warp.h;
+// - of arithmetic.h: add, sub, mul, div and mla of floats, min but for 32 from 8, the colour distance,
+//   n_shift with 16 bits on one side and no more on the other, and both split2rgb888;
+// - of filters.h: boxBlur2, the box sums, the cross bilateral filters, the 3x3 ranks, both AdaSharp7x7,
+//   noiseReduction and both weighted averagings but for their _withRect forms; and, if the executor has more
+//   than one worker, Sharpen, Averaging3x3 and the 3x3 and 5x5 Gaussians.
+// A join waits for every task of the executor and takes its result. So call them from one thread at a time,
+// never from a task, and join your own tasks first. All others stay on the calling thread and leave the
+// executor alone.
 #pragma once
 
 #include "image/image.h"

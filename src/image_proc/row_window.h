@@ -8,6 +8,15 @@
 
 namespace KAV_ENGINE {
 
+// Null, for the calling thread, unless the executor has more than one worker. A caller that takes part is
+// one.
+inline ParallelExecutor* ifSeveralWorkers(ParallelExecutor* executor) {
+    if (!executor) return nullptr;
+    const int32_t workers = executor->pel ? Pel_getNumberOfWorkers(executor->pel)
+                                          : executor->startedThreads + (executor->callerParticipates ? 1 : 0);
+    return workers > 1 ? executor : nullptr;
+}
+
 // filterRow(out, y) turns source row y into `rowValues` values; combineRows(y, rows) writes result row y from
 // the filtered rows y - kRadius to y + kRadius. Rows beyond the image repeat its first or last one.
 // `workers` is an executor or a Pel.

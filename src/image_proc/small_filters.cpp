@@ -54,10 +54,10 @@ KAV_WIDE_VECTORS void foldColumns(Stored<Sample>* out, const Stored<Sample>* cen
 
 // Each pixel becomes finish(the fold of its window, the pixel). `Value` holds such a fold.
 template <int kRadius, class Sample, class Value, class Fold, class Finish>
-Status foldWindows(ImageProc* proc, Image* dst, const Image* src, Fold fold, Finish finish) {
+Status foldWindows(const ImageProc& proc, Image* dst, const Image* src, Fold fold, Finish finish) {
     const int32_t width = src->width;
     return slideRows<kRadius, Value>(
-        proc->heap, proc->executor, src->height, width,
+        proc.heap, proc.executor, src->height, width,
         [&](Value* out, int32_t y) { foldRow<kRadius, Sample>(out, samplesOf<Sample>(src, y), width, fold); },
         [&](int32_t y, const Value* const* rows) {
             foldColumns<kRadius, Sample>(samplesOf<Sample>(dst, y), samplesOf<Sample>(src, y), rows, width,
@@ -114,10 +114,10 @@ KAV_WIDE_VECTORS void floatLaplacianRow(Stored<float>* __restrict out, const flo
     }
 }
 
-Status floatLaplacian(ImageProc* proc, Image* dst, const Image* src) {
+Status floatLaplacian(const ImageProc& proc, Image* dst, const Image* src) {
     const int32_t width = src->width;
     return slideRows<1, float>(
-        proc->heap, proc->executor, src->height, int64_t{width} + 2,
+        proc.heap, proc.executor, src->height, int64_t{width} + 2,
         [&](float* out, int32_t y) {
             std::memcpy(out + 1, rowOf(src, y), width * sizeof(float));
             out[0] = out[1];
@@ -142,7 +142,7 @@ bool areOneSemiplanarFormat(const Image* dst, const Image* src) {
 }
 
 template <int kRadius, class Fold>
-Status filterRank(ImageProc* proc, Image* dst, const Image* src, Fold fold) {
+Status filterRank(const ImageProc& proc, Image* dst, const Image* src, Fold fold) {
     const bool isFloat = areBoth(kFloat, dst, src);
     if (!isFloat && !isLumaToBytes(dst, src)) return kInvalidArgument;
     if (isEmpty(*src)) return kOk;
@@ -160,7 +160,8 @@ Status ImageProc_filterSharpen(ImageProc* proc, Image* dst, const Image* src, in
     }
     if (isEmpty(*src)) return kOk;
     if (!covers(dst, src)) return kInvalidArgument;
-    return foldWindows<1, uint8_t, int16_t>(proc, dst, src, kSum, Sharpen(toInt16(strength)));
+    return foldWindows<1, uint8_t, int16_t>({proc->heap, ifSeveralWorkers(proc->executor)}, dst, src, kSum,
+                                            Sharpen(toInt16(strength)));
 }
 
 Status ImageProc_filterLaplacian(ImageProc* proc, Image* dst, const Image* src) {
@@ -169,28 +170,30 @@ Status ImageProc_filterLaplacian(ImageProc* proc, Image* dst, const Image* src) 
     if (!isBytes && !isFloat && !areBoth(kUint16, dst, src)) return kInvalidArgument;
     if (isEmpty(*src)) return kOk;
     if (!covers(dst, src)) return kInvalidArgument;
-    if (isFloat) return floatLaplacian(proc, dst, src);
-    return isBytes ? foldWindows<1, uint8_t, int16_t>(proc, dst, src, kSum, kByteLaplacian)
-                   : foldWindows<1, uint16_t, int32_t>(proc, dst, src, kSum, kWordLaplacian);
+    const ImageProc alone = {proc->heap, nullptr};
+    if (isFloat) return floatLaplacian(alone, dst, src);
+    return isBytes ? foldWindows<1, uint8_t, int16_t>(alone, dst, src, kSum, kByteLaplacian)
+                   : foldWindows<1, uint16_t, int32_t>(alone, dst, src, kSum, kWordLaplacian);
 }
 
 Status ImageProc_filterAveraging3x3(ImageProc* proc, Image* dst, const Image* src) {
     if (!isLumaToBytes(dst, src) && !areOneSemiplanarFormat(dst, src)) return kUnsupported;
     if (isEmpty(*src)) return kOk;
     if (!haveOneSize(dst, src)) return kInvalidArgument;
-    return foldWindows<1, uint8_t, int16_t>(proc, dst, src, kSum, kMean);
+    return foldWindows<1, uint8_t, int16_t>({proc->heap, ifSeveralWorkers(proc->executor)}, dst, src, kSum,
+                                            kMean);
 }
 
 Status ImageProc_filterRankMax3x3(ImageProc* proc, Image* dst, const Image* src) {
-    return filterRank<1>(proc, dst, src, kLarger);
+    return filterRank<1>(*proc, dst, src, kLarger);
 }
 
 Status ImageProc_filterRankMin3x3(ImageProc* proc, Image* dst, const Image* src) {
-    return filterRank<1>(proc, dst, src, kSmaller);
+    return filterRank<1>(*proc, dst, src, kSmaller);
 }
 
 Status ImageProc_filterRankMax5x5(ImageProc* proc, Image* dst, const Image* src) {
-    return filterRank<2>(proc, dst, src, kLarger);
+    return filterRank<2>({proc->heap, nullptr}, dst, src, kLarger);
 }
 
 }  // namespace KAV_ENGINE
