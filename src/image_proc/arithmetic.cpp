@@ -190,6 +190,13 @@ Formats formatsOf(const Image* dst, const Image* src, Luma luma) {
     return {dst->format, src->format};
 }
 
+// Whether a second source may be read as `format`. One without a format of its own is taken to have it.
+bool readsAs(const Image* second, ImageFormat format) {
+    Image image = *second;
+    if (pixelBytes(image.format) == 0) image.format = format;
+    return hasPixelsOf(&image, format);
+}
+
 Status combine(std::span<const Way> ways, ImageProc* proc, Image* dst, const Image* a, Operand b,
                Luma luma = Luma::never) {
     if (!dst || !a) return kInvalidArgument;
@@ -198,7 +205,8 @@ Status combine(std::span<const Way> ways, ImageProc* proc, Image* dst, const Ima
         std::find_if(ways.begin(), ways.end(), [&](Way each) { return each.formats == formats; });
     if (way == ways.end()) return kInvalidArgument;
     if (isEmpty(*dst)) return kOk;
-    if (!covers(a, dst) || (b.image && !covers(b.image, dst))) return kInvalidArgument;
+    if (!covers(a, dst)) return kInvalidArgument;
+    if (b.image && !(covers(b.image, dst) && readsAs(b.image, formats.src))) return kInvalidArgument;
     return forBands(way->usesExecutor ? executorOf(proc) : nullptr, dst->height, [&](Band band) {
         for (int32_t y = band.begin; y < band.end; ++y) way->combineRow(dst, a, b, y);
         return kOk;
@@ -234,8 +242,9 @@ Status ImageProc_sub(ImageProc* proc, Image* dst, const Image* a, const Image* b
 
 Status ImageProc_abssub(ImageProc* proc, Image* dst, const Image* a, const Image* b) {
     if (dst && a && b && dst->format == kUint8 && isSemiplanar420(a->format)) {
+        if (!isEmpty(*dst) && !readsAs(b, a->format)) return kInvalidArgument;
         Image second = *b;
-        if (b->plane1) second.format = a->format;  // one without chroma is refused
+        second.format = a->format;
         return diffImages(executorOf(proc), dst, a, &second);
     }
     return combineImages(kAbsSub, proc, dst, a, b, Luma::intoBytes);

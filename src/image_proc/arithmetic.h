@@ -3,7 +3,8 @@
 // The formats of the destination and of the first source choose the way; a pair that is not listed gives
 // kInvalidArgument. "8", "16", "32" and "float" stand for kUint8, kUint16, kInt32 and kFloat on both sides,
 // "32 from 8" for a kInt32 destination of kUint8 sources. A second source is read like the first, whatever
-// its format says. Results keep their low bits unless they are said to be clamped.
+// its format says, and needs none; narrower pixels, and for the colour distance too few chroma pairs, give
+// kInvalidArgument. Results keep their low bits unless they are said to be clamped.
 //
 // The area is the destination's, and the sources must cover it. The destination may be one of them. Nothing
 // is allocated, and `proc` may be null. Most ways run on the calling thread; image_proc.h lists the others.
@@ -55,7 +56,8 @@ Status ImageProc_n_shift(ImageProc* proc, Image* dst, const Image* src, int32_t 
     KAV_SYMBOL(ImageProc_n_shift);
 
 // Fills three 8-bit images, which must cover the source, with its red, green and blue. The source is
-// kYuv420Semiplanar: the first function gives kUnsupported for another format, the second does not ask.
+// kYuv420Semiplanar: the first function gives kUnsupported for another format, the second takes any with
+// as many chroma pairs.
 Status ImageProc_split2rgb888(ImageProc* proc, Image* red, Image* green, Image* blue, const Image* src)
     KAV_SYMBOL(ImageProc_split2rgb888);
 Status ImageProc_split2rgb888_yuv420semiplanar(ImageProc* proc, Image* red, Image* green, Image* blue,
@@ -63,7 +65,7 @@ Status ImageProc_split2rgb888_yuv420semiplanar(ImageProc* proc, Image* red, Imag
     KAV_SYMBOL(ImageProc_split2rgb888_yuv420semiplanar);
 
 // Map low to high onto 0 to 255, clamped; when high is not above low, the source's least to its greatest
-// sample. On the calling thread, and whatever the formats say.
+// sample. On the calling thread, and from any source of four bytes a pixel or more.
 Status ImageProc_ImageInt32_toUint8(ImageProc* proc, Image* dst, const Image* src, int32_t low, int32_t high)
     KAV_SYMBOL(ImageProc_ImageInt32_toUint8);
 Status ImageProc_ImageFloat_toUint8(ImageProc* proc, Image* dst, const Image* src, int32_t low, int32_t high)

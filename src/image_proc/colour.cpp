@@ -5,6 +5,7 @@
 #include "concurrent/bands.h"
 #include "core/numbers.h"
 #include "image_proc/image_proc.h"
+#include "image_proc/planes.h"
 
 namespace KAV_ENGINE {
 
@@ -138,6 +139,7 @@ Status ImageProc_cvtImageYvu420(ImageProc* proc, Image* dst, const Image* src) {
 
 Status ImageProc_cvtImageRgb888(ImageProc* proc, Image* dst, const Image* src) {
     if (dst->format != kYuv420Semiplanar && dst->format != kYvu420Semiplanar) return kUnsupported;
+    if (!isEmpty(*dst) && !hasPixelsOf(src, kRgb888)) return kInvalidArgument;
     const int32_t u = dst->format == kYuv420Semiplanar ? 0 : 1;
     return src->format == kRgb888 ? encode<kRgb>(proc, dst, src, u) : encode<kBgr>(proc, dst, src, u);
 }

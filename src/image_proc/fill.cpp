@@ -69,6 +69,7 @@ Status ImageProc_clearY(ImageProc* proc, Image* image, int32_t value) {
 }
 
 Status ImageProc_ImageFloat_clearY(ImageProc* proc, Image* image, float value) {
+    if (!isEmpty(*image) && !hasPixelsOf(image, kFloat)) return kInvalidArgument;
     return fillRows(proc, image, value);
 }
 

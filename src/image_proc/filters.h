@@ -70,7 +70,7 @@ Status ImageProc_filterRankMin3x3(ImageProc* proc, Image* dst, const Image* src)
 Status ImageProc_filterRankMax5x5(ImageProc* proc, Image* dst, const Image* src)
     KAV_SYMBOL(ImageProc_filterRankMax5x5);
 
-// Gaussians of plane 0, which is taken for 16-bit samples whatever the format.
+// Gaussians of plane 0, which is taken for 16-bit samples whatever the format; narrower pixels are refused.
 Status ImageProc_filterGaussianBlur3x3_uint16(ImageProc* proc, Image* dst, const Image* src, double sigma)
     KAV_SYMBOL(ImageProc_filterGaussianBlur3x3_uint16);
 Status ImageProc_filterGaussianBlur5x5_uint16(ImageProc* proc, Image* dst, const Image* src, double sigma)

@@ -40,6 +40,9 @@ template <int kRadius, int kChannels, class Sample, class Combine>
 Status blurPlane(const ImageProc& proc, Image* dst, const Image* src, double sigma, const Combine& combine) {
     if (isEmpty(*src)) return kOk;
     if (!haveOneSize(dst, src)) return kInvalidArgument;
+    if constexpr (kChannels * sizeof(Sample) == sizeof(uint16_t)) {
+        if (!hasPixelsOf(dst, kUint16) || !hasPixelsOf(src, kUint16)) return kInvalidArgument;
+    }
     const GaussTaps taps = makeGaussTaps(2 * kRadius + 1, sigma);
     const int32_t width = src->width, values = width * kChannels;
     return slideRows<kRadius, uint16_t>(

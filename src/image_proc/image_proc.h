@@ -45,7 +45,8 @@ Status ImageProc_shrinkImage(ImageProc* proc, Image* dst, const Image* src) KAV_
 
 // Gaussian blurs with `sigma` in pixels, in place too. pgaussBlur takes YUV images apart, blurs chroma with
 // half of sigma, and works at half size where sigma is large; gaussBlur2 blurs at full size. The 7x7 filters
-// look at plane 0 only, whatever the format, and are meant for a sigma of at most 1.8.
+// look at plane 0 only, whatever the format, and are meant for a sigma of at most 1.8; uint16 and uint88
+// refuse pixels of less than two bytes.
 Status ImageProc_pgaussBlur(ImageProc* proc, Image* dst, const Image* src, double sigma)
     KAV_SYMBOL(ImageProc_pgaussBlur);
 Status ImageProc_gaussBlur2(ImageProc* proc, Image* dst, const Image* src, double sigma)
@@ -58,7 +59,8 @@ Status ImageProc_filterGaussianBlur7x7_uint88(ImageProc* proc, Image* dst, const
     KAV_SYMBOL(ImageProc_filterGaussianBlur7x7_uint88);
 
 // Converts between images of equal size. The cvtImage functions are the colour conversions among its pairs;
-// that the source has the format and covers the destination is up to their callers.
+// that the source has the format and covers the destination is up to their callers, but cvtImageRgb888
+// refuses pixels of less than three bytes.
 Status ImageProc_cvt(ImageProc* proc, Image* dst, const Image* src) KAV_SYMBOL(ImageProc_cvt);
 Status ImageProc_cvtImageYuv420(ImageProc* proc, Image* dst, const Image* src)
     KAV_SYMBOL(ImageProc_cvtImageYuv420);
@@ -68,7 +70,7 @@ Status ImageProc_cvtImageRgb888(ImageProc* proc, Image* dst, const Image* src)
     KAV_SYMBOL(ImageProc_cvtImageRgb888);
 
 // Fill every plane; for semi-planar images u and v are the chroma bytes in memory order. clearY sets the
-// chroma to 128. The last one takes any image of four-byte pixels.
+// chroma to 128. The last one takes any image of four bytes a pixel or more.
 Status ImageProc_clear(ImageProc* proc, Image* image, int32_t y, int32_t u, int32_t v)
     KAV_SYMBOL(ImageProc_clear);
 Status ImageProc_clearY(ImageProc* proc, Image* image, int32_t value) KAV_SYMBOL(ImageProc_clearY);

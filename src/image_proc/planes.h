@@ -42,6 +42,28 @@ inline bool covers(const Image* image, const Image* area) {
     return image->width >= area->width && image->height >= area->height;
 }
 
+// Bytes of a pixel in the first plane; 0 for unknown formats.
+inline int32_t pixelBytes(ImageFormat format) {
+    if (!isKnownFormat(format)) return 0;
+    const PlaneLayout& plane = formatLayout(format).planes[0];
+    return plane.bytes >> plane.xShift;
+}
+
+// Whether `image`, whatever its own format, has the bytes to be taken for one of `format`: pixels at least as
+// wide, and in each further plane samples at least as wide and as many.
+inline bool hasPixelsOf(const Image* image, ImageFormat format) {
+    if (pixelBytes(image->format) < pixelBytes(format)) return false;
+    const ImageFormatLayout &own = formatLayout(image->format), &needed = formatLayout(format);
+    for (int32_t p = 1; p < planeCount(needed); ++p) {
+        const PlaneLayout &has = own.planes[p], &needs = needed.planes[p];
+        if (!planeOf(image, p) || has.bytes < needs.bytes || has.xShift > needs.xShift ||
+            has.yShift > needs.yShift) {
+            return false;
+        }
+    }
+    return true;
+}
+
 // Samplers read windows that reach over the end of a row into the rows below, so they cannot take an image
 // that lies upside down in memory.
 inline bool isUpsideDown(const Image* image) {
@@ -50,13 +72,6 @@ inline bool isUpsideDown(const Image* image) {
 
 constexpr bool isSemiplanar420(ImageFormat format) {
     return format == kYuv420Semiplanar || format == kYvu420Semiplanar;
-}
-
-// Bytes of a pixel in the first plane; 0 for unknown formats.
-inline int32_t pixelBytes(ImageFormat format) {
-    if (!isKnownFormat(format)) return 0;
-    const PlaneLayout& plane = formatLayout(format).planes[0];
-    return plane.bytes >> plane.xShift;
 }
 
 // Luma is kUint8, interleaved chroma kUint88. Of an odd size, the half column and row are left out: they

@@ -119,9 +119,10 @@ void mapRange(Image* dst, const Image* src, Range<float> range) {
 
 template <class Sample>
 Status toBytes(Image* dst, const Image* src, int32_t low, int32_t high) {
+    static_assert(sizeof(Sample) == sizeof(int32_t));
     if (!dst || !src) return kInvalidArgument;
     if (isEmpty(*dst)) return kOk;
-    if (!covers(src, dst)) return kInvalidArgument;
+    if (!covers(src, dst) || !hasPixelsOf(src, kInt32) || !hasPixelsOf(dst, kUint8)) return kInvalidArgument;
     const Range<Sample> given = {static_cast<Sample>(low), static_cast<Sample>(high)};
     mapRange(dst, src, high > low ? given : rangeOf<Sample>(src, dst));
     return kOk;
@@ -138,8 +139,10 @@ Status ImageProc_split2rgb888_yuv420semiplanar(ImageProc* proc, Image* red, Imag
                                                const Image* src) {
     if (!red || !green || !blue || !src) return kInvalidArgument;
     if (isEmpty(*src)) return kOk;
-    if (!src->plane1 || !covers(red, src) || !covers(green, src) || !covers(blue, src))
-        return kInvalidArgument;
+    if (!hasPixelsOf(src, kYuv420Semiplanar)) return kInvalidArgument;
+    for (const Image* channel : {red, green, blue}) {
+        if (!covers(channel, src) || !hasPixelsOf(channel, kUint8)) return kInvalidArgument;
+    }
     return forBands(executorOf(proc), src->height, [&](Band band) {
         splitBand({red, green, blue}, src, band);
         return kOk;

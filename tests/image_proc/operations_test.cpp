@@ -1,5 +1,9 @@
 // What holds for every operation: no result depends on bands, pitches or in-place use, and nothing outside
 // the pixels is touched.
+#include <functional>
+
+#include "image_proc/arithmetic.h"
+#include "image_proc/filters.h"
 #include "image_proc/image_proc_test.h"
 
 namespace KAV_ENGINE {
@@ -108,6 +112,58 @@ TEST_F(Operations, KeepConstantImages) {
             }
         }
     }
+}
+
+// These take an image for what they need, whatever its format says, as long as it has the bytes.
+TEST_F(Operations, RefusePixelsThatAreTooNarrow) {
+    constexpr int32_t kSide = 6;
+    TestImage bytes(kUint8, kSide, kSide), words(kUint16, kSide, kSide), ints(kInt32, kSide, kSide),
+        yuv(kYuv420Semiplanar, kSide, kSide);
+    ImageProc* proc = &proc_;
+    const struct {
+        std::function<Status(Image*)> run;
+        std::vector<ImageFormat> taken, refused;
+    } cases[] = {
+        {[&](Image* x) { return ImageProc_filterGaussianBlur3x3_uint16(proc, x, words, 1); },
+         {kInt16, kYuv422Yuyv, kInt32},
+         {kUint8, kYuv420Semiplanar, kBayer10M8L2PackedRggb}},
+        {[&](Image* x) { return ImageProc_filterGaussianBlur5x5_uint16(proc, words, x, 1); },
+         {kInt16},
+         {kUint8}},
+        {[&](Image* x) { return ImageProc_filterGaussianBlur7x7_uint16(proc, x, x, 1); },
+         {kUint88},
+         {kUint8}},
+        {[&](Image* x) { return ImageProc_filterGaussianBlur7x7_uint88(proc, x, x, 1); },
+         {kUint16},
+         {kUint8}},
+        {[&](Image* x) { return ImageProc_ImageFloat_clearY(proc, x, 1); }, {kInt32, kRgba8888}, {kRgb888}},
+        {[&](Image* x) { return ImageProc_ImageInt32_toUint8(proc, bytes, x, 0, 0); }, {kFloat}, {kUint16}},
+        {[&](Image* x) { return ImageProc_ImageFloat_toUint8(proc, bytes, x, 0, 9); }, {kInt32}, {kRgb888}},
+        {[&](Image* x) { return ImageProc_add(proc, ints, ints, x); }, {kFloat}, {kUint8, kRgb888}},
+        {[&](Image* x) { return ImageProc_sub(proc, words, words, x); }, {kUint88}, {kUint8}},
+        {[&](Image* x) { return ImageProc_add(proc, ints, bytes, x); }, {kUint8, kYuv420Planar}, {}},
+        {[&](Image* x) { return ImageProc_add(proc, yuv, yuv, x); }, {kUint8}, {}},
+        {[&](Image* x) { return ImageProc_abssub(proc, bytes, yuv, x); },
+         {kYvu420Semiplanar, kYuv422Semiplanar},
+         {kYuv420Planar, kYuv422Planar, kYuv444Planar}},
+        {[&](Image* x) { return ImageProc_split2rgb888_yuv420semiplanar(proc, bytes, bytes, bytes, x); },
+         {kYvu422Semiplanar},
+         {kYuv420Planar, isKnownFormat(kYuv9Uv) ? kYuv9Uv : kYuv444Planar}},
+        {[&](Image* x) { return ImageProc_cvtImageRgb888(proc, yuv, x); }, {kYuv444Yuv}, {kRgb565, kUint8}},
+    };
+    for (const auto& c : cases) {
+        SCOPED_TRACE(&c - cases);
+        for (const ImageFormat format : c.taken)
+            EXPECT_EQ(kOk, c.run(TestImage(format, kSide, kSide))) << Image_getImageFormatStr(format);
+        for (const ImageFormat format : c.refused) {
+            EXPECT_EQ(kInvalidArgument, c.run(TestImage(format, kSide, kSide)))
+                << Image_getImageFormatStr(format);
+        }
+    }
+
+    TestImage nameless(ints);
+    nameless->format = kNoFormat;
+    EXPECT_EQ(kOk, ImageProc_add(proc, ints, ints, nameless));
 }
 
 TEST_F(Operations, ReportExhaustedHeaps) {
