@@ -9,6 +9,7 @@
 #include "image_proc/arithmetic.h"
 #include "image_proc/filters.h"
 #include "image_proc/planes.h"
+#include "image_proc/running_sums.h"
 #include "math/raw_double.h"
 
 namespace KAV_ENGINE {
@@ -41,6 +42,22 @@ class RangeCurve {
   private:
     double steepness_;
 };
+
+// Below this sigma the weights of one level lie so far apart that what rounding leaves of the large ones in a
+// running float sum outweighs the small ones.
+constexpr double kLeastSigmaForFloatSums = 4;
+
+using BoxSum = Status (*)(ImageProc* proc, Image* dst, const Image* src, int32_t size);
+
+// ImageProc_boxSum of floats, with running sums in double precision. A finished sum may be a float again: its
+// rounding is small beside itself, and reaches no other.
+Status preciseBoxSum(ImageProc* proc, Image* dst, const Image* src, int32_t size) {
+    const Window window = {size / 2};
+    ScopedImage work(proc->heap);
+    Status status = work.init(kFloat, src->width, src->height);
+    if (status == kOk) status = sumRows<float, double, float>(proc->executor, work, src, window);
+    return status != kOk ? status : sumColumns<float, double, float>(proc->executor, dst, work, window);
+}
 
 // A scheme tells where its levels lie and how they are blurred; the weight and the share at a distance from a
 // level; the weighted value and weight of a cell of the level images; and what a pixel reads back from them.
@@ -142,13 +159,14 @@ class LevelFilter {
         const int32_t extent = isqrt(toInt32(static_cast<double>(Scheme::squaredExtent(columns, rows))));
         const int64_t boxSize = ((int64_t{reach} * extent >> 15) + 1) | 1;
         if (boxSize > kLargestBox) return kInvalidArgument;
+        const BoxSum boxSum = sigma < kLeastSigmaForFloatSums ? preciseBoxSum : ImageProc_boxSum;
 
         Status status = cells_.init(columns, rows);
         if (status == kOk) status = gathered_.init(src_.width, src_.height);
         if (status == kOk) status = ImageProc_clearY(proc_, gathered_.values, 0);
         if (status == kOk) status = ImageProc_clearY(proc_, gathered_.weights, 0);
         for (int32_t level = 0; level <= 256 && status == kOk; level += Scheme::kLevelSpacing) {
-            status = addLevel(level, RangeCurve(sigma), static_cast<int32_t>(boxSize));
+            status = addLevel(level, RangeCurve(sigma), boxSum, static_cast<int32_t>(boxSize));
         }
         if (status == kOk)
             status = ImageProc_div(proc_, gathered_.values, gathered_.values, gathered_.weights);
@@ -158,7 +176,7 @@ class LevelFilter {
   private:
     static constexpr int32_t kLargestBox = 65535;  // beyond it even the grid's headroom runs out
 
-    Status addLevel(int32_t level, const RangeCurve& curve, int32_t boxSize) {
+    Status addLevel(int32_t level, const RangeCurve& curve, BoxSum boxSum, int32_t boxSize) {
         for (int32_t value = 0; value < 256; ++value) {
             weightOf_[value] = Scheme::weight(curve, std::abs(value - level));
             shareOf_[value] = Scheme::share(std::abs(value - level));
@@ -166,7 +184,7 @@ class LevelFilter {
         Status status = forRows(cells_.values->height, &LevelFilter::weighRow);
         for (Image* image : {static_cast<Image*>(cells_.values), static_cast<Image*>(cells_.weights)}) {
             for (int32_t i = 0; i < Scheme::kBoxSums && status == kOk; ++i) {
-                status = ImageProc_boxSum(proc_, image, image, boxSize);
+                status = boxSum(proc_, image, image, boxSize);
             }
         }
         return status != kOk ? status : forRows(src_.height, &LevelFilter::gatherRow);

@@ -1,3 +1,4 @@
+#include <algorithm>
 #include <cmath>
 
 #include "image_proc/filters.h"
@@ -139,6 +140,25 @@ TEST_F(CrossBilateral, SmoothsNoiseButNotAcrossAnEdge) {
         }
         EXPECT_EQ(std::vector<uint8_t>(96 * 36, 50), image.plane(1));
     }
+}
+
+// The guide passes through levels, where it weighs most, and the middles between them, where next to nothing.
+TEST_F(CrossBilateral, KeepsAConstantUnderSmallSigmas) {
+    TestImage src(kUint8, 240, 90), guide(src), dst(src);
+    src.set(100);
+    guide.noise(1, 4).fill([&](int32_t x, int32_t y) { return guide.at(x, y) + x / 2 + y / 4; });
+    uint32_t hash = 2166136261;  // of all results, which are the same on every machine
+    for (const auto& filter : kFilters) {
+        for (const double sigma : {0.5, 2.0, 3.0}) {
+            ASSERT_EQ(kOk, filter(&parallel_, dst, src, guide, 1000, sigma));
+            const auto isWrong = [&](uint8_t value) {
+                return value != 100 && value != 99 && (value != 0 || filter != ImageProc_fastCrossBilateral);
+            };
+            EXPECT_EQ(0, std::ranges::count_if(dst.plane(), isWrong)) << &filter - kFilters << " " << sigma;
+            hash = dst.hash(hash);
+        }
+    }
+    EXPECT_EQ(2633889149u, hash);
 }
 
 TEST_F(CrossBilateral, VariantsFilterReducedCopies) {
