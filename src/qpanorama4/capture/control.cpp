@@ -203,8 +203,10 @@ Status QPanorama4_addImage(QPanorama4* panorama, int32_t* stop, Image* frame, do
     if (status != kOk) return status;
 
     const Image* measured = panorama->motionDetectionMode != 0 ? frame : prepared;
-    status = QPanorama4Engine_addImage(&panorama->engine, measured,
-                                       panorama->sensorPending ? &panorama->relativeSensor : nullptr);
+    // The sweep begins with the first frame: how the camera was aimed before that does not count.
+    const bool hasTurn = panorama->sensorPending && panorama->processedFrames > 0;
+    status =
+        QPanorama4Engine_addImage(&panorama->engine, measured, hasTurn ? &panorama->relativeSensor : nullptr);
     if (status != kOk) return status;
     panorama->sensorPending = 0;
     timer.print(1501);

@@ -83,11 +83,11 @@ Result sweep(const SweepCase& test, const Settings& settings) {
     EXPECT_EQ(kOk, kavori_Zelvan3_start(panorama));
     if (test.workers > 0) restartWorkers(panorama.context(), test.workers);
     panorama.provideCanvas();
-    Pose last = {};
+    Pose last = {.yaw = -14.0, .pitch = 9.0};  // before the camera was aimed
     double angle = 0.0;
     for (int32_t i = 0; i < test.frames; ++i) {
         const Pose pose = poseAt(test.direction, angle, test.rotation);
-        tellSensors(panorama, test.sensors, i == 0 ? pose : last, pose, i);
+        tellSensors(panorama, test.sensors, last, pose, i);
         int32_t stop = -1;
         EXPECT_EQ(kOk, panorama.attach(pose, &stop)) << "frame " << i;
         EXPECT_EQ(0, stop) << "frame " << i;
