@@ -178,10 +178,12 @@ Status matchStrips(const AlignWorkers& workers, Mvec8Real* motion, const Image* 
         return status;
     }
 
+    // Strip a itself lies outside: nothing would match it better.
     const int64_t margin = int64_t{b[kRight] - b[kLeft]} * searchPercent / 200;
-    const int32_t searched[] = {static_cast<int32_t>(std::max<int64_t>(b[kLeft] - margin, 0)), b[kTop],
-                                static_cast<int32_t>(std::min<int64_t>(b[kRight] + margin, canvas->width)),
-                                b[kBottom]};
+    const bool isLeft = b[kLeft] < a[kLeft];
+    const int64_t first = isLeft ? 0 : a[kRight], last = isLeft ? a[kLeft] : canvas->width;
+    const int32_t searched[] = {static_cast<int32_t>(std::max(b[kLeft] - margin, first)), b[kTop],
+                                static_cast<int32_t>(std::min(b[kRight] + margin, last)), b[kBottom]};
     status |= lumaView(&area, canvas, searched);
     timer.print();
     int32_t x, y;

@@ -1,4 +1,5 @@
 // Captures that go all the way round: the panorama has to become a loop.
+#include <algorithm>
 #include <cstdlib>
 
 #include "interface/zelvan3/panorama.h"
@@ -31,7 +32,8 @@ struct Turn {
         }
         status = kavori_Zelvan3_end(panorama, KAVORI_END_CLOSE_LOOP, &outcome);
         EXPECT_EQ(kOk, kavori_Zelvan3_getClippingRect(panorama, &rect));
-        EXPECT_NEAR(rect.right - rect.left, panorama.canvas->width * 360.0 / goalAngle, 16);
+        const int32_t width = panorama.canvas->width;
+        EXPECT_NEAR(rect.right - rect.left, std::min(width - 48.0, width * 360.0 / goalAngle), 16);
         EXPECT_GT(rect.bottom - rect.top, 120);
     }
 };
@@ -50,34 +52,47 @@ TEST(Zelvan3Turn, BecomesALoop) {
     }
 }
 
-// Too little of the beginning comes into view again: the picture still is one turn, but no loop.
+// Too little of the beginning comes into view again, or nothing: the picture still is what the canvas has of
+// one turn, but no loop.
 TEST(Zelvan3Turn, IsNoLoopOnAShortCanvas) {
-    const Turn turn(KAVORI_SWEEP_LEFT, 385.0);
-    EXPECT_EQ(kFailure, turn.status);
-    EXPECT_EQ(1, turn.outcome);
+    for (const double goalAngle : {385.0, 150.0, 140.0}) {
+        SCOPED_TRACE(goalAngle);
+        const Turn turn(KAVORI_SWEEP_LEFT, goalAngle);
+        EXPECT_EQ(kFailure, turn.status);
+        EXPECT_EQ(1, turn.outcome);
+    }
 }
 
 // The host has counted the way there and the way back.
 TEST(Zelvan3Turn, KeepsAllOfASweepThatTurnedBack) {
-    Panorama panorama({.width = 240, .height = 180, .goalAngle = 440.0});
-    ASSERT_EQ(kOk, kavori_Zelvan3_start(panorama));
-    panorama.provideCanvas();
-    int32_t outcome;
-    for (int32_t way = 0; way <= 290; way += 10) {
-        ASSERT_EQ(kOk, panorama.attach({.yaw = 200.0 - std::abs(way - 200)}, &outcome));
-    }
-    ASSERT_EQ(kOk, kavori_Zelvan3_setOutputAngleHw(panorama, 290.0));
-    ASSERT_EQ(kOk, kavori_Zelvan3_end(panorama, KAVORI_END_CLOSE_LOOP, &outcome));
+    const struct {
+        int32_t furthest, counted;
+        Status status;
+    } cases[] = {{200, 290, kOk}, {220, 360, kFailure}};  // more than 350 degrees are tried as a loop
+    for (const auto& test : cases) {
+        SCOPED_TRACE(test.counted);
+        Panorama panorama({.width = 240, .height = 180, .goalAngle = 440.0});
+        ASSERT_EQ(kOk, kavori_Zelvan3_start(panorama));
+        panorama.provideCanvas();
+        int32_t outcome;
+        for (int32_t way = 0; way <= test.counted; way += 10) {
+            const double yaw = test.furthest - std::abs(way - test.furthest);
+            ASSERT_EQ(kOk, panorama.attach({.yaw = yaw}, &outcome));
+        }
+        ASSERT_EQ(kOk, kavori_Zelvan3_setOutputAngleHw(panorama, test.counted));
+        EXPECT_EQ(test.status, kavori_Zelvan3_end(panorama, KAVORI_END_CLOSE_LOOP, &outcome));
+        EXPECT_EQ(1, outcome);
 
-    kavori_Zelvan3_Rect rect;
-    kavori_Zelvan3_GalleryInfo info;
-    uint8_t segment[4096];
-    int32_t size = sizeof segment;
-    ASSERT_EQ(kOk, kavori_Zelvan3_getClippingRect(panorama, &rect));
-    ASSERT_EQ(kOk, kavori_Zelvan3_getGalleryData(panorama, segment, &size, &rect, "", "", &info));
-    const double kept = (rect.right - rect.left) * 440.0 / panorama.canvas->width;
-    EXPECT_GT(kept, 215.0);
-    EXPECT_NEAR(kept, info.cropWidth * 360.0 / info.wholeWidth, 3.0);
+        kavori_Zelvan3_Rect rect;
+        kavori_Zelvan3_GalleryInfo info;
+        uint8_t segment[4096];
+        int32_t size = sizeof segment;
+        ASSERT_EQ(kOk, kavori_Zelvan3_getClippingRect(panorama, &rect));
+        ASSERT_EQ(kOk, kavori_Zelvan3_getGalleryData(panorama, segment, &size, &rect, "", "", &info));
+        const double kept = (rect.right - rect.left) * 440.0 / panorama.canvas->width;
+        EXPECT_GT(kept, test.furthest + 15.0);
+        EXPECT_NEAR(kept, info.cropWidth * 360.0 / info.wholeWidth, 3.0);
+    }
 }
 
 }  // namespace
