@@ -122,7 +122,9 @@ int32_t kavori_Zelvan3_makePanorama360(kavori_Zelvan3* panorama, const kavori_Im
         Heap2* heap = &context.env.heap;
         int32_t clip[4], loop[4], closure = 0;
         Status status = describe(&image, canvas, context.outputFormat);
-        if (status == kOk) status = QPanorama4Util_getClippingRect(heap, clip, &image);
+        if (status != kOk) return status;
+        coverBlackPixels(&image);
+        status = QPanorama4Util_getClippingRect(heap, clip, &image);
         if (status != kOk) return status;
         if (overlapWidth < 1 || overlapWidth > clip[kRight] - clip[kLeft]) return kInvalidArgument;
 

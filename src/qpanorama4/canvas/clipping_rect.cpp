@@ -68,6 +68,16 @@ Status QPanorama4Util_getClippingRect(Heap2* heap, int32_t* rect, const Image* c
     return kOk;
 }
 
+void coverBlackPixels(Image* canvas) {
+    for (int32_t x = 0; x < canvas->width; ++x) {
+        const auto luma = [&](int32_t y) -> uint8_t& { return rowOf(canvas, y)[x]; };
+        int32_t top = 0, bottom = canvas->height;
+        while (top < bottom && luma(top) == 0) ++top;
+        while (top < bottom && luma(bottom - 1) == 0) --bottom;
+        for (int32_t y = top; y < bottom; ++y) luma(y) = std::max<uint8_t>(luma(y), 1);
+    }
+}
+
 void keepCoveredRows(int32_t* rect, const Image* canvas) {
     const int32_t left = std::clamp(rect[kLeft], 0, canvas->width);
     const int32_t right = std::clamp(rect[kRight], left, canvas->width);

@@ -13,6 +13,10 @@ struct Image;
 Status QPanorama4Util_getClippingRect(Heap2* heap, int32_t* rect, const Image* canvas)
     KAV_SYMBOL(QPanorama4Util_getClippingRect);
 
+// Raises luma 0 to 1 where a column has picture above and below it. Such pixels are black, as sharpening and
+// JPEG leave them in dark parts: gaps lie above and below a picture that runs along the rows.
+void coverBlackPixels(Image* canvas);
+
 // Drops rows from the top and the bottom of a rectangle of even height while they have a gap; where every row
 // has one it stays. Luma 0 further in is no gap: sharpening leaves it in dark parts. For loops, which take
 // all their columns, also those beside the largest rectangle.

@@ -157,8 +157,8 @@ TEST(Zelvan3Util, JoinsTheEndsOfACanvas) {
                 static_cast<uint8_t>(VirtualCamera::scene().luma(x * 360.0 / kTurn, 0.25 * (80 - y)));
         }
     }
-    // A black spot, as sharpening leaves them.
-    for (int32_t y = 10; y < 14; ++y) std::fill_n(&canvas.luma(kOverlap + 20, y), 4, 0);
+    // Black pixels, as sharpening leaves them.
+    for (int32_t y = 10; y < kHeight; y += 16) canvas.luma(kTurn / 2, y) = 0;
     const ImageData record = canvas.record();
     int32_t loop[4] = {};
     EXPECT_EQ(kInvalidState, kavori_Zelvan3_makePanorama360(panorama, &record, kOverlap, loop));
