@@ -1,10 +1,20 @@
 // Settings and sensor data.
 #include <algorithm>
+#include <cmath>
 
 #include "interface/zelvan3/context.h"
 #include "qpanorama4/capture/sensors.h"
 
 using namespace KAV_ENGINE;
+
+namespace {
+
+// Anything else would stay in the camera's rotation until the end.
+bool areFinite(std::initializer_list<double> values) {
+    return std::all_of(values.begin(), values.end(), [](double value) { return std::isfinite(value); });
+}
+
+}  // namespace
 
 #define KAV_SETTING(Name, Type, member)                                                      \
     int32_t kavori_Zelvan3_set##Name(kavori_Zelvan3* panorama, Type value) {                 \
@@ -94,6 +104,10 @@ int32_t kavori_Zelvan3_setGyroscopeData(kavori_Zelvan3* panorama, const kavori_Z
                                         int32_t count) {
     if (count <= 0) return kInvalidArgument;
     return withContext(panorama, kDuringCapture, {samples}, [&](Zelvan3Context& context) {
+        const bool isSound = std::all_of(samples, samples + count, [](const auto& sample) {
+            return areFinite({sample.x, sample.y, sample.z});
+        });
+        if (!isSound) return kInvalidArgument;
         return QPanorama4_setGyroscopeData(&context.qpanorama, samples, count);
     });
 }
@@ -101,12 +115,14 @@ int32_t kavori_Zelvan3_setGyroscopeData(kavori_Zelvan3* panorama, const kavori_Z
 int32_t kavori_Zelvan3_setRotationVector(kavori_Zelvan3* panorama, const double* vector, int32_t count) {
     if (count < 3) return kInvalidArgument;
     return withContext(panorama, kDuringCapture, {vector}, [&](Zelvan3Context& context) {
+        if (!areFinite({vector[0], vector[1], vector[2]})) return kInvalidArgument;
         return QPanorama4_setRotationVector(&context.qpanorama, vector);
     });
 }
 
 int32_t kavori_Zelvan3_setInitialRotationByGravity(kavori_Zelvan3* panorama, double x, double y, double z) {
     return withContext(panorama, kDuringCapture, {}, [&](Zelvan3Context& context) {
+        if (!areFinite({x, y, z})) return kInvalidArgument;
         return QPanorama4_setInitialRotationByGravity(&context.qpanorama, x, y, z);
     });
 }

@@ -244,6 +244,18 @@ TEST_F(CallsTest, StoreTheSettings) {
     EXPECT_EQ(2, panorama_.context().qpanorama.engine.sensorMode);
 }
 
+TEST_F(CallsTest, RefuseSensorsThatTellNoNumber) {
+    ASSERT_EQ(kOk, kavori_Zelvan3_start(panorama_));
+    for (const double bad :
+         {std::numeric_limits<double>::quiet_NaN(), std::numeric_limits<double>::infinity()}) {
+        const kavori_Zelvan3_GyroscopeData samples[] = {{0, 0.0, 0.0, 0.0}, {1, 0.0, bad, 0.0}};
+        const double vector[] = {0.0, bad, 0.0};
+        EXPECT_EQ(kInvalidArgument, kavori_Zelvan3_setGyroscopeData(panorama_, samples, 2));
+        EXPECT_EQ(kInvalidArgument, kavori_Zelvan3_setRotationVector(panorama_, vector, 3));
+        EXPECT_EQ(kInvalidArgument, kavori_Zelvan3_setInitialRotationByGravity(panorama_, 0.0, 9.8, bad));
+    }
+}
+
 TEST_F(CallsTest, AbandonedCapturesGiveEverythingBack) {
     const int32_t threads = threadCount();
     ASSERT_EQ(kOk, kavori_Zelvan3_start(panorama_));
