@@ -4,6 +4,7 @@
 
 #include "interface/zelvan3/context.h"
 #include "qpanorama4/capture/sensors.h"
+#include "qpanorama4/stitch/frame_draw.h"
 
 using namespace KAV_ENGINE;
 
@@ -39,12 +40,27 @@ KAV_SETTING(SeamsearchRatio, double, qpanorama.imageStage.seamsearchRatio)
 KAV_SETTING(AspectRatioGain, double, qpanorama.imageStage.aspectRatioGain)
 KAV_SETTING(UseLuminanceCorrection, int32_t, qpanorama.imageStage.useLuminanceCorrection)
 KAV_SETTING(UseDeform, int32_t, qpanorama.imageStage.queue.useDeform)
-KAV_SETTING(ProjectionMode, int32_t, qpanorama.imageStage.queue.projectionMode)
 KAV_SETTING(DrawThreshold, double, drawThreshold)
 KAV_SETTING(UnsharpParam, int32_t, unsharpStrength)
 KAV_SETTING(NoiseReductionParam, int32_t, noiseLevel)
 
 #undef KAV_SETTING
+
+int32_t kavori_Zelvan3_setProjectionMode(kavori_Zelvan3* panorama, int32_t mode) {
+    return withContext(panorama, kAnyTime, {}, [&](Zelvan3Context& context) {
+        QPanorama4ImageQueue* queue = &context.qpanorama.imageStage.queue;
+        const Status drawn = finishDraw(queue);  // its workers read the mode
+        queue->projectionMode = mode;
+        return drawn;
+    });
+}
+
+int32_t kavori_Zelvan3_getProjectionMode(kavori_Zelvan3* panorama, int32_t* mode) {
+    return withContext(panorama, kAnyTime, {mode}, [&](const Zelvan3Context& context) {
+        *mode = context.qpanorama.imageStage.queue.projectionMode;
+        return kOk;
+    });
+}
 
 int32_t kavori_Zelvan3_setMotionDetectionMode(kavori_Zelvan3* panorama, int32_t mode) {
     return withContext(panorama, kAnyTime, {}, [&](Zelvan3Context& context) {

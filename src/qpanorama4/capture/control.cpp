@@ -111,7 +111,7 @@ bool decideSweep(QPanorama4* panorama, const Mvec8Real& rotation) {
     int32_t& axis = panorama->sweepAxis;
     if (axis != kAxisOpen && axis != kAxisOpenFlow && panorama->sweepSense != kSenseOpen) return false;
     constexpr double kWindow = 15.0 * kPi / 180.0;
-    const Mvec8Real inPixels = rotationInPixels(rotation, panorama->focal / panorama->shrinkRatio);
+    const Mvec8Real inPixels = rotationInPixels(rotation, panorama->focal / panorama->imageStage.shrinkRatio);
     double dx, dy;
     Mvec8Real_trans2DReal(&inPixels, &dx, &dy, 0.0, 0.0);
     const double least = panorama->shiftRatio * RawDouble_hypot(panorama->workWidth, panorama->workHeight);

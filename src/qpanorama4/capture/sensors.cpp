@@ -8,6 +8,7 @@
 #include "qpanorama4/camera/angles.h"
 #include "qpanorama4/canvas/block_warp.h"
 #include "qpanorama4/capture/qpanorama4.h"
+#include "qpanorama4/stitch/frame_draw.h"
 
 namespace KAV_ENGINE {
 
@@ -92,10 +93,12 @@ void restartSensors(QPanorama4* panorama) {
 
 Status QPanorama4_setInitialRotationByGravity(QPanorama4* panorama, double, double y, double z) {
     if (panorama->outputRotation != 90) return kOk;
+    QPanorama4ImageQueue* queue = &panorama->imageStage.queue;
+    const Status drawn = finishDraw(queue);  // its workers read the offset
     const double roll = RawDouble_atan2(z, y);
     panorama->gravityRotation = aboutY(-roll);
-    panorama->imageStage.queue.pitchOffset = -roll;
-    return kOk;
+    queue->pitchOffset = -roll;
+    return drawn;
 }
 
 Status QPanorama4_ScaleRotationMvec_vertical(QPanorama4*, Mvec8Real* out, const Mvec8Real* in, double sx,

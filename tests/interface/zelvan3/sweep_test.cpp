@@ -239,9 +239,31 @@ TEST(Zelvan3Sweep, DoesNotDependOnTheWorkers) {
     }
 }
 
+// Between the calls, workers draw by these settings.
+TEST(Zelvan3Sweep, SettingsWaitForTheWorkers) {
+    Panorama panorama({.direction = KAVORI_SWEEP_UP, .rotation = 90});
+    const int32_t& isDrawing = panorama.context().qpanorama.imageStage.queue.draw.isOutstanding;
+    ASSERT_EQ(kOk, kavori_Zelvan3_start(panorama));
+    panorama.provideCanvas();
+    double angle = 0.0;
+    const auto attachUntilWorkersDraw = [&] {
+        for (int32_t i = 0, stop; i < 5 && !isDrawing; ++i, angle += 5.0) {
+            EXPECT_EQ(kOk, panorama.attach({.pitch = angle, .roll = 90.0}, &stop));
+        }
+        EXPECT_TRUE(isDrawing);
+    };
+    attachUntilWorkersDraw();
+    EXPECT_EQ(kOk, kavori_Zelvan3_setProjectionMode(panorama, 1));
+    EXPECT_FALSE(isDrawing);
+    attachUntilWorkersDraw();
+    EXPECT_EQ(kOk, kavori_Zelvan3_setInitialRotationByGravity(panorama, 0.0, 9.8, 1.0));
+    EXPECT_FALSE(isDrawing);
+}
+
 TEST(Zelvan3Sweep, StopsWhenTheCameraTurnsAcross) {
     Panorama panorama({.direction = KAVORI_SWEEP_VERTICAL});
     ASSERT_EQ(kOk, kavori_Zelvan3_start(panorama));
+    kavori_Zelvan3_setShrinkRatio(panorama, 1e9);  // which start has read
     int32_t stop = -1;
     EXPECT_EQ(kOk, panorama.attach({}, &stop));
     EXPECT_EQ(0, stop);
