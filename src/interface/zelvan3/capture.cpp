@@ -66,7 +66,8 @@ Status attach(kavori_Zelvan3* panorama, const Record* frame, int32_t* stop) {
 int32_t kavori_Zelvan3_start_internal(Zelvan3Context* context) {
     const Status status = kBeforeStart.check(context->state);
     if (status != kOk) return status;
-    context->attachCount = 0;
+    context->attachCount = context->stopStatus = context->lastSense = 0;
+    context->sweptAngle = 0.0;
     return startPools(&context->pel, &context->executor);
 }
 

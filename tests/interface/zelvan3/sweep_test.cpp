@@ -273,6 +273,10 @@ TEST(Zelvan3Sweep, StopsWhenTheCameraTurnsAcross) {
     EXPECT_EQ(kInvalidState, panorama.attach({.yaw = 10.0}, &stop));
     EXPECT_EQ(-1, stop);
     EXPECT_EQ(2, panorama.context().attachCount);
+
+    EXPECT_EQ(kFatal, kavori_Zelvan3_finalize(panorama));  // the capture was not ended
+    EXPECT_EQ(kOk, kavori_Zelvan3_start(panorama));
+    EXPECT_EQ(kOk, panorama.attach({}, &stop));
 }
 
 TEST(Zelvan3Sweep, LeavesOutFramesThatShowNothingNew) {
