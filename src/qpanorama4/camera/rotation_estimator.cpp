@@ -86,6 +86,17 @@ bool pointsAgree(const SoftGyro& gyro) {
     return isFitted && gyro.stats[0].inliers >= kLeastShare;
 }
 
+// Whether the sensors, if there are any, have measured about the same turn. Their samples run ahead of the
+// frame or lag behind it, so pixels that have found the motion fit the picture better.
+bool sensorConfirms(const QPanorama4Engine* engine, const Mvec8Real& fromPixels) {
+    constexpr double kSlack = 0.05, kShare = 0.1;  // in degrees, and of the turn
+    if (!engine->sensor) return true;
+    Mvec8Real still;
+    Mvec8Real_setIdentity(&still);
+    const double turn = angleBetween(still, *engine->sensor);
+    return angleBetween(fromPixels, *engine->sensor) <= kSlack + kShare * turn;
+}
+
 enum class Source { kPixels, kSensor, kDecay };
 
 Source chooseSource(QPanorama4Engine* engine, const Mvec8Real& fromPixels) {
@@ -185,10 +196,11 @@ Status QPanorama4Engine_outputRotMvecReal(QPanorama4Engine* engine, Mvec8Real* o
         Mvec8Real_setIdentity(&motion);
         status = SoftGyro_outputMvecReal(&engine->gyro, &motion) |
                  SoftGyro_getFailureCode(&engine->gyro, &engine->failureCode);
-        if (engine->failureCode == kGyroUnreliable && !engine->sensor && pointsAgree(engine->gyro)) {
+        fromPixels = rotationOfPixels(engine, motion);
+        if (engine->failureCode == kGyroUnreliable && pointsAgree(engine->gyro) &&
+            sensorConfirms(engine, fromPixels)) {
             engine->failureCode = 0;
         }
-        fromPixels = rotationOfPixels(engine, motion);
         source = chooseSource(engine, fromPixels);
     }
 

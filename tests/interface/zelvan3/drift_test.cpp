@@ -16,6 +16,7 @@ struct Pan {
     double lens = 0.0;  // k1 as the instance is told; the camera has no distortion
     const char* format = "YUV420_SEMIPLANAR";
     bool hasPasserBy = false;
+    double gyroscope = 0.0;  // what it measures of the turn, if there is one
 };
 
 // Something of full contrast that covers an eighth of the frame, and goes the way that the camera turns.
@@ -36,6 +37,7 @@ double driftOf(const Pan& pan) {
     kavori_Zelvan3_setMotionDetectionMode(panorama, pan.motionDetectionMode);
     kavori_Zelvan3_setDistortionCorrectionParam(panorama, pan.lens, 0.0, 0.0, 0.0);
     kavori_Zelvan3_setDrawThreshold(panorama, 8.0);  // every frame is measured all the same
+    kavori_Zelvan3_setSensorMode(panorama, pan.gyroscope > 0.0 ? KAVORI_SENSOR_HINT : KAVORI_SENSOR_UNUSED);
     EXPECT_EQ(kOk, kavori_Zelvan3_start(panorama));
     panorama.provideCanvas();
 
@@ -47,6 +49,11 @@ double driftOf(const Pan& pan) {
         double x, y;
         Picture frame = panorama.shoot({.yaw = yaw});
         if (pan.hasPasserBy) paintPasserBy(&frame, yaw);
+        if (pan.gyroscope > 0.0) {  // a degree each second
+            const kavori_Zelvan3_GyroscopeData sample = {static_cast<int64_t>(yaw * 1e9),
+                                                         -pan.gyroscope * M_PI / 180.0, 0.0, 0.0};
+            EXPECT_EQ(kOk, kavori_Zelvan3_setGyroscopeData(panorama, &sample, 1));
+        }
         const ImageData record = frame.record();
         EXPECT_EQ(kOk, kavori_Zelvan3_attach(panorama, &record, &stop));
         EXPECT_EQ(kOk, kavori_Zelvan3_getCurrentCenter(panorama, &x, &y));
@@ -61,6 +68,7 @@ TEST(Zelvan3Drift, KeepsTheAngleAndTheHorizon) {
     EXPECT_LT(driftOf({.step = 4.0}), 0.5);
     EXPECT_LT(driftOf({.step = 1.0, .exposureStep = 0.8}), 2.5);
     EXPECT_LT(driftOf({.step = 4.0, .exposure = 0.1}), 1.0);  // at dusk
+    EXPECT_LT(driftOf({.step = 1.0, .exposure = 0.2, .gyroscope = 1.05}), 3.0);
 }
 
 TEST(Zelvan3Drift, DoesNotGoWithAPassingObject) {
