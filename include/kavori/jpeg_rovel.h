@@ -75,11 +75,12 @@ enum {
 };
 
 /* How the codec reaches files and asks for data. The user context is the first argument of every call.
-   Without a table the codec uses the C library's files. While a decode is processed, read and seek are called
+   Without a table, or without createHandle in it, the codec uses the C library's files; with createHandle it
+   needs the seven functions behind that too. While a decode is processed, read and seek are called
    from several threads at once, each with a handle of its own. */
 typedef struct kavori_JpegRovel_Callback {
     void* userContext;
-    void* (*createHandle)(void* userContext, void* environment); /* NULL: this stream opens nothing */
+    void* (*createHandle)(void* userContext, void* environment); /* gives NULL: this stream opens nothing */
     void (*destroyHandle)(void* userContext, void* handle);
     /* mode is "rb" or "wb"; returns 0 when the file is open */
     int32_t (*open)(void* userContext, const char* path, const char* mode, void* handle, int32_t reserved);

@@ -89,6 +89,18 @@ Status destruct(JpegRovelContext* context) {
     return destruct_Env(&context->env);
 }
 
+// A table without file functions only supplies data: the files stay the C library's.
+kavori_JpegRovel_Callback withFiles(const kavori_JpegRovel_Callback* given) {
+    if (given && given->createHandle) return *given;
+    kavori_JpegRovel_Callback table = IF_JpegRovel_STD_CALLBACK;
+    if (given) {
+        table.userContext = given->userContext;
+        table.getMakerNote = given->getMakerNote;
+        table.getAppSegmentData = given->getAppSegmentData;
+    }
+    return table;
+}
+
 // The callback's maker note takes the place of the entry's value. Without room for it the note is left out.
 Status fetchMakerNote(JpegRovelContext* context) {
     const kavori_JpegRovel_Callback& callbacks = context->env.extra;
@@ -278,7 +290,8 @@ int32_t kavori_JpegRovel_initialize(kavori_JpegRovel* codec, void* buffer, int32
         kOk) {
         return kFatal;
     }
-    kavori_JpegRovel_setCallback(&context->env.extra, callbacks ? callbacks : &IF_JpegRovel_STD_CALLBACK);
+    const kavori_JpegRovel_Callback table = withFiles(callbacks);
+    kavori_JpegRovel_setCallback(&context->env.extra, &table);
     if (construct(context) != kOk) {
         destruct(context);
         return kFatal;

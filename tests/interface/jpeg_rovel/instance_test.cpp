@@ -190,8 +190,6 @@ struct Extras {
     kavori_JpegRovel_Callback callbacks() {
         kavori_JpegRovel_Callback table = {};
         table.userContext = this;
-        table.createHandle = [](void*, void*) -> void* { return nullptr; };
-        table.destroyHandle = [](void*, void*) {};
         table.getMakerNote = [](void* context, int32_t offset, void* buffer, int32_t* size) {
             auto* extras = static_cast<Extras*>(context);
             extras->noteOffset = offset;
@@ -329,7 +327,7 @@ TEST(JpegRovel, ChecksWhatCallbacksSay) {
         Codec codec(128, 64, 64, "RGB888", &callbacks);
         kavori_JpegRovel_setFunction(codec, KAVORI_JPEG_ENCODE_WITH_EXIF);
         kavori_JpegRovel_setInputImage(codec, &input);
-        kavori_JpegRovel_setOutputData(codec, nullptr, 0);
+        kavori_JpegRovel_setOutputFile(codec, "/dev/null", 9);  // the callbacks have nothing to do with files
         EXPECT_EQ(0,
                   note ? kavori_JpegRovel_setExifMakernote(codec) : kavori_JpegRovel_setAppSegment(codec, 1));
         const int32_t status = kavori_JpegRovel_start(codec);
