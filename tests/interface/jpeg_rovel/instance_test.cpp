@@ -227,12 +227,12 @@ TEST(JpegRovel, CarriesMetadataThroughAFile) {
             EXPECT_EQ(0, kavori_JpegRovel_setExifTagUint16(codec, 2, 9, sizes, 3));
             EXPECT_EQ(0, kavori_JpegRovel_setExifTagAscii(codec, 1, 36867, date, sizeof date));
             EXPECT_EQ(0, kavori_JpegRovel_setExifTagDouble(codec, 3, 6, &altitude, 1));
+            EXPECT_EQ(0, kavori_JpegRovel_setExifMakernote(codec));
             EXPECT_EQ(0, kavori_JpegRovel_setExifTagRational(codec, 1, 37380, biases, 2));
             EXPECT_EQ(kWrong, code(kavori_JpegRovel_setExifTagUint32(codec, 0, 34665, biases, 1)))
                 << "managed";
             EXPECT_EQ(kWrong, code(kavori_JpegRovel_setExifTagUint16(codec, 4, 513, sizes, 1)));
             EXPECT_EQ(kWrong, code(kavori_JpegRovel_setExifTagUint16(codec, 5, 9, sizes, 1)));
-            EXPECT_EQ(0, kavori_JpegRovel_setExifMakernote(codec));
             EXPECT_EQ(0, kavori_JpegRovel_setAppSegment(codec, 2));
         });
     EXPECT_TRUE(std::equal(extras.note.begin(), extras.note.end(), jpeg.begin() + extras.noteOffset));
@@ -264,7 +264,7 @@ TEST(JpegRovel, CarriesMetadataThroughAFile) {
     EXPECT_EQ(3, count);
     EXPECT_EQ(0, kavori_JpegRovel_getExifTagsInfo(codec, 1, tags, 2));
     EXPECT_EQ(36867, tags[0].tag);
-    EXPECT_EQ(16u, tags[1].size);
+    EXPECT_EQ(1000u, tags[1].size);
 
     int32_t counts[16];
     EXPECT_EQ(0, kavori_JpegRovel_getAppSegmentInfo(codec, counts));
