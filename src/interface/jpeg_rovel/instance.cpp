@@ -189,6 +189,13 @@ Call outputCall(const kavori_JpegRovel* codec, bool argumentsAreGood) {
     return call;
 }
 
+// Tags and thumbnails belong to the function that they were set under.
+void dropMetadata(JpegRovelContext* context) {
+    for (Exif& ifd : context->exif) Exif_clear(&ifd);
+    context->makerNoteRequested = false;
+    context->thumbnailState = ThumbnailState::none;
+}
+
 template <class T>
 void storeIfAtMost(T* field, T value, T most) {
     if (value <= most) *field = value;
@@ -328,6 +335,7 @@ int32_t kavori_JpegRovel_setFunction(kavori_JpegRovel* codec, int32_t function) 
         case KAVORI_JPEG_ENCODE:
         case KAVORI_JPEG_ENCODE_WITH_EXIF:
         case KAVORI_JPEG_ENCODE_DCF_THUMBNAIL:
+            if (function != call->function) dropMetadata(call.context());
             call->function = function;
             call->state = kFunctionSet;
             return kOk;

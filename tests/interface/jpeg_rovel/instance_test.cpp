@@ -153,6 +153,27 @@ TEST(JpegRovel, TellsNothingOfAnEarlierFile) {
     EXPECT_EQ((std::vector{0, 0, 0, 0}), answers());
 }
 
+TEST(JpegRovel, ForgetsMetadataWithItsFunction) {
+    Codec codec(64 | 128, 64, 64);
+    const uint16_t turned = 6;
+    const auto describe = [&] {
+        EXPECT_EQ(0, kavori_JpegRovel_setFunction(codec, KAVORI_JPEG_ENCODE_WITH_EXIF));
+        EXPECT_EQ(0, kavori_JpegRovel_setExifTagUint16(codec, 0, 274, &turned, 1));
+        EXPECT_EQ(0, kavori_JpegRovel_setDcfThumbnail(codec));
+    };
+    describe();
+    const Bytes jpeg = encode(codec, slopes(64, 64), {8, 8, 3, 200});
+    EXPECT_EQ((Bytes{0xFF, 0xD8, 0xFF, 0xDB}), Bytes(jpeg.begin(), jpeg.begin() + 4));
+
+    describe();
+    kavori_JpegRovel_setFunction(codec, KAVORI_JPEG_DECODE_WITH_EXIF);
+    kavori_JpegRovel_setInputData(codec, jpeg.data(), static_cast<int32_t>(jpeg.size()));
+    EXPECT_EQ(0, kavori_JpegRovel_start(codec));
+    int32_t tags = -1;
+    EXPECT_EQ(0, kavori_JpegRovel_getExifTagCount(codec, 0, &tags));
+    EXPECT_EQ(0, tags);
+}
+
 TEST(JpegRovel, KeepsParametersInRange) {
     Codec codec(1);
     const kavori_JpegRovel_EncodeParam odd = {12, 16, 2, 300};
