@@ -243,8 +243,8 @@ Status JpegDec_begin(JpegDec* dec, ImageFormat outputFormat, int32_t scale, int3
     dec->outputFormat = outputFormat;
     dec->scale = scale;
     dec->rotation = rotation;
-    dec->scaledWidth = (dec->width + half) >> scale;
-    dec->scaledHeight = (dec->height + half) >> scale;
+    dec->scaledWidth = std::max((dec->width + half) >> scale, 1);
+    dec->scaledHeight = std::max((dec->height + half) >> scale, 1);
     dec->scaledMcuWidth = dec->mcuWidth >> scale;
     dec->scaledMcuHeight = dec->mcuHeight >> scale;
     dec->idct = kReductions[scale].idct;

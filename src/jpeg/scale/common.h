@@ -45,7 +45,7 @@ struct Turn {
 struct DecodeLevel {
     int32_t shift;
     int32_t rounding;
-    constexpr int32_t reduce(int32_t size) const { return (size + rounding) >> shift; }
+    constexpr int32_t reduce(int32_t size) const { return std::max((size + rounding) >> shift, 1); }
 };
 constexpr DecodeLevel decodeLevel(int32_t scale) {
     return scale <= 4096    ? DecodeLevel{3, 4}

@@ -43,6 +43,15 @@ TEST(JpegRovelDecode, ShowsThePictureAtEverySize) {
     }
 }
 
+// Reduced by itself, a side of a pixel or two would be gone.
+TEST(JpegRovelDecode, ShowsThinPictures) {
+    Codec codec(KAVORI_JPEG_DECODE, 400, 400);
+    for (const auto& [width, height] : {std::pair{3, 400}, {400, 1}}) {
+        const Picture shown = decode(codec, encode(slopes(width, height), {8, 8, 3, 200}), param(1), 100, 40);
+        EXPECT_GT(*std::max_element(shown.pixels.begin(), shown.pixels.end()), 100) << width;
+    }
+}
+
 TEST(JpegRovelDecode, TurnsThePicture) {
     Picture picture = slopes(96, 64);
     const Bytes jpeg = encode(picture, {8, 8, 3, 250});
