@@ -1,5 +1,7 @@
 // Gives out quantised coefficients, turned by quarter turns in the frequency domain: a block moves to its new
 // place, and its coefficients are transposed and change their signs.
+#include <cstring>
+
 #include "core/numbers.h"
 #include "jpeg/decoder/scan.h"
 #include "jpeg/scale/common.h"
@@ -9,13 +11,14 @@ namespace KAV_ENGINE {
 namespace {
 
 // One pixel of a plane holds one coefficient.
-void writeBlock(int32_t* out, const int16_t* block, int32_t rotation) {
+void writeBlock(uint8_t* out, const int16_t* block, int32_t rotation) {
     for (int32_t v = 0; v < 8; ++v) {
         for (int32_t u = 0; u < 8; ++u) {
             // The decoder's blocks are transposed already.
             const int32_t value = isQuarterTurn(rotation) ? block[8 * v + u] : block[8 * u + v];
             const int32_t flipped = rotation == 1 ? v : rotation == 2 ? u + v : rotation == 3 ? u : 0;
-            out[8 * v + u] = flipped % 2 != 0 ? -value : value;
+            const int32_t turned = flipped % 2 != 0 ? -value : value;
+            std::memcpy(out + (8 * v + u) * sizeof turned, &turned, sizeof turned);
         }
     }
 }
@@ -68,7 +71,7 @@ Status JpegDec_decodeMCUDCTCoeff(JpegDec* dec, Image planes[], const JpegDecRect
             const int32_t column = component.h * mcuRect->x0 + b % component.h;
             const int32_t row = component.v * mcuRect->y0 + b / component.h;
             uint8_t* out = turn.pixel(&planes[i], 64 * sizeof(int32_t), column, row);
-            writeBlock(reinterpret_cast<int32_t*>(out), *blocks++, dec->rotation);
+            writeBlock(out, *blocks++, dec->rotation);
         }
     }
     advanceMcu(dec);

@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <cmath>
 #include <cstdio>
+#include <cstring>
 
 #include "jpeg/decoding.h"
 #include "jpeg/yuv_planes.h"
@@ -397,17 +398,17 @@ TEST(JpegDecoder, GivesTurnedCoefficients) {
         const auto coefficients = [&](int32_t rotation) {
             constexpr int32_t kColumns = 6;  // and as many rows
             std::vector<int32_t> blocks(kColumns * kColumns * 64);
+            std::vector<uint8_t> memory[3];
             EXPECT_EQ(decoding.open(), kOk);
             EXPECT_EQ(JpegDec_begin(&decoding.dec, kNoFormat, 0, rotation), kOk);
             Image planes[3];
-            for (Image& plane : planes) {
-                construct_Image(&plane, decoding.env.heap());
-                EXPECT_EQ(Image_init(&plane, kColumns * 64, kColumns, nullptr, kInt32), kOk);
-                std::fill_n(plane.plane0, kColumns * kColumns * 256, 0);
+            for (int32_t i = 0; i < 3; ++i) {
+                memory[i].resize(1 + 4 * blocks.size());
+                construct_Image(&planes[i], nullptr);
+                EXPECT_EQ(Image_init(&planes[i], kColumns * 64, kColumns, &memory[i][1], kInt32), kOk);
             }
             EXPECT_EQ(JpegDec_readDCTCoeff(&decoding.dec, planes, 0, 0), kOk);
-            std::copy_n(reinterpret_cast<const int32_t*>(planes[0].plane0), blocks.size(), blocks.begin());
-            for (Image& plane : planes) destruct_Image(&plane);
+            std::memcpy(blocks.data(), &memory[0][1], 4 * blocks.size());
             return blocks;
         };
         const std::vector<int32_t> plain = coefficients(0);
