@@ -1,6 +1,7 @@
 // A camera frame of 1080p into a bitmap, beside a copy of the bitmap.
 #include "jni/preview.h"
 
+#include <algorithm>
 #include <random>
 
 #include "support/beside_copy.h"

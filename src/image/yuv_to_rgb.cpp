@@ -1,3 +1,5 @@
+#include <algorithm>
+
 #include "image/colour.h"
 #include "image/pixel_convert.h"
 

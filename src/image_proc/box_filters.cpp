@@ -1,4 +1,5 @@
 // Sums and means over boxes: along the rows into a temporary, and from there down the columns.
+#include <algorithm>
 #include <span>
 
 #include "image_proc/filters.h"

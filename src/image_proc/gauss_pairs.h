@@ -2,6 +2,8 @@
 // difference.
 #pragma once
 
+#include <algorithm>
+
 #include "image_proc/gauss_rows.h"
 #include "image_proc/row_window.h"
 

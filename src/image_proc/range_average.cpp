@@ -1,6 +1,7 @@
 // Means over square windows in which each pixel is weighed by its grey level. A window is held as a histogram
 // of 17 bins: one for each column slides down the image, and their sum slides along the row. So the time for
 // a pixel does not depend on the radius.
+#include <algorithm>
 #include <cmath>
 
 #include "concurrent/bands.h"

@@ -3,6 +3,8 @@
 // down.
 #pragma once
 
+#include <algorithm>
+
 #include "concurrent/bands.h"
 #include "core/heap.h"
 

@@ -10,6 +10,7 @@
 // They allocate nothing. `workers` is an executor or a Pel.
 #pragma once
 
+#include <algorithm>
 #include <bit>
 #include <functional>
 #include <utility>

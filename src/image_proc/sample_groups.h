@@ -2,6 +2,8 @@
 // 1/128 pixel from the first one, and the rows mixed first and truncated.
 #pragma once
 
+#include <algorithm>
+
 #include "core/wide_vectors.h"
 #include "image_proc/pixel_finder.h"
 

@@ -1,5 +1,6 @@
 // Sharpening, Laplacian, averaging and rank filters. Nearly all are a fold (a sum, a maximum or a minimum)
 // along the rows, the same fold across them, and a step that makes the result of it.
+#include <algorithm>
 #include <cstdlib>
 #include <functional>
 

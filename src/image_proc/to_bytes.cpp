@@ -1,4 +1,6 @@
 // 8-bit planes from the colours of an image, and from a range of wider samples.
+#include <algorithm>
+
 #include "concurrent/bands.h"
 #include "core/numbers.h"
 #include "core/wide_vectors.h"

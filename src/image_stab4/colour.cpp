@@ -1,5 +1,7 @@
 #include "image_stab4/colour.h"
 
+#include <algorithm>
+
 #include "concurrent/bands.h"
 #include "core/numbers.h"
 #include "image/image.h"

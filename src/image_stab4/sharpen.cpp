@@ -1,5 +1,6 @@
 #include "image_stab4/sharpen.h"
 
+#include <algorithm>
 #include <cstdlib>
 
 #include "image/image.h"

@@ -1,5 +1,6 @@
 #include "denoise/denoiser.h"
 
+#include <algorithm>
 #include <optional>
 
 #include "denoise/block_wavefront.h"

@@ -2,6 +2,8 @@
 // may.
 #include "denoise/noise_kernels.h"
 
+#include <algorithm>
+
 #include "support/random_cases.h"
 
 namespace KAV_ENGINE {

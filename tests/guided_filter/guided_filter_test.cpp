@@ -1,5 +1,6 @@
 #include "guided_filter/guided_filter.h"
 
+#include <algorithm>
 #include <cmath>
 
 #include "support/random_cases.h"

@@ -1,4 +1,7 @@
 #include "image_proc/gauss_rows.h"
+
+#include <algorithm>
+
 #include "image_proc/window_filter_test.h"
 
 namespace KAV_ENGINE {

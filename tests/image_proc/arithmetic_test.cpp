@@ -1,5 +1,6 @@
 #include "image_proc/arithmetic.h"
 
+#include <algorithm>
 #include <cmath>
 
 #include "image_proc/image_proc_test.h"

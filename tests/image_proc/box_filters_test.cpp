@@ -1,4 +1,7 @@
 #include "image_proc/filters.h"
+
+#include <algorithm>
+
 #include "image_proc/image_proc_test.h"
 #include "image_proc/planes.h"
 

@@ -1,3 +1,4 @@
+#include <algorithm>
 #include <cmath>
 
 #include "image_proc/window_filter_test.h"

@@ -1,3 +1,5 @@
+#include <algorithm>
+
 #include "image_proc/image_proc_test.h"
 #include "support/plain_samples.h"
 

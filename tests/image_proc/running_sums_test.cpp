@@ -1,5 +1,6 @@
 #include "image_proc/running_sums.h"
 
+#include <algorithm>
 #include <random>
 
 #include "support/test_env.h"

@@ -1,5 +1,6 @@
 #include "image_stab4/colour.h"
 
+#include <algorithm>
 #include <numeric>
 
 #include "support/test_image.h"

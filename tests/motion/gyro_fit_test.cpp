@@ -2,6 +2,8 @@
 
 #include <gtest/gtest.h>
 
+#include <algorithm>
+
 #include "gyro_scene.h"
 #include "motion/soft_gyro.h"
 #include "support/test_env.h"

@@ -1,5 +1,6 @@
 #include "motion/lsm/planar_solver.h"
 
+#include <algorithm>
 #include <cmath>
 #include <limits>
 

@@ -1,5 +1,6 @@
 #include "qpanorama4/canvas/sharpen.h"
 
+#include <algorithm>
 #include <cstdlib>
 
 #include "core/numbers.h"

@@ -1,5 +1,7 @@
 #include "qpanorama4/stitch/seam.h"
 
+#include <algorithm>
+
 #include "concurrent/pel_kernel.h"
 #include "image/image.h"
 

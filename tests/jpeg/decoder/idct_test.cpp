@@ -1,5 +1,6 @@
 #include "jpeg/decoder/idct.h"
 
+#include <algorithm>
 #include <array>
 #include <cmath>
 

@@ -1,5 +1,7 @@
 #include "qpanorama4/canvas/lines.h"
 
+#include <algorithm>
+
 #include "support/plain_samples.h"
 
 namespace KAV_ENGINE {

@@ -1,5 +1,8 @@
 // Blocks against plain loops.
 #include "qpanorama4/canvas/quads.h"
+
+#include <algorithm>
+
 #include "support/plain_samples.h"
 
 namespace KAV_ENGINE {
