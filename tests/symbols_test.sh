@@ -10,7 +10,7 @@ trap 'rm -r "$work"' EXIT
 export LC_ALL=C
 
 # Every label of the headers that stand beside the sources: "<name> <source with the header's name>".
-for folder in $(for source; do dirname "$source"; done | sort -u); do
+for source; do dirname "$source"; done | sort -u | while read -r folder; do
     for header in "$folder"/*.h; do
         [ ! -f "$header" ] || echo "#include \"$header\""
     done
@@ -28,7 +28,9 @@ cut -d' ' -f1 "$work/labels" | sort -u > "$work/declared"
 
 # The engine has to export what its sources define, and what the headers beside them declare.
 {
-    for source; do echo "$source"; done | awk 'NR == FNR { has[$0] = 1; next } $2 in has { print $1 }' - "$work/labels"
+    for source; do echo "$source"; done | awk '
+        NR == FNR { has[$0] = 1; next }
+        substr($0, length($1) + 2) in has { print $1 }' - "$work/labels"
     grep -hE '^[A-Za-z]' "$@" | grep -oE '\w+\(' | tr -d '(' | sort -u | comm -12 - "$work/declared"
 } | sort -u > "$work/expected"
 

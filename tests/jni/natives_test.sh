@@ -16,5 +16,5 @@ if grep -E '^(AndroidBitmap|__android)_' exported; then
 fi
 
 # A virtual machine finds a native by its name alone. The compiler refuses a second type for it.
-grep -l '^KAV_NATIVE' "$root"/src/jni/*.cpp | xargs "$compiler" -std=gnu++20 -fsyntax-only -include "$header" \
-    -I"$root/src" -I"$root/include" -isystem "$jdk/include" -isystem "$jdk/include/linux"
+grep -lZ '^KAV_NATIVE' "$root"/src/jni/*.cpp | xargs -0 "$compiler" -std=gnu++20 -fsyntax-only \
+    -include "$header" -I"$root/src" -I"$root/include" -isystem "$jdk/include" -isystem "$jdk/include/linux"

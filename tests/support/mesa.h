@@ -3,9 +3,8 @@
 
 #include <cstdlib>
 
-// Before any test runs: where no screen is named, Mesa has to be told to do without one.
-inline const bool kIsSurfaceless = !std::getenv("DISPLAY") && !std::getenv("WAYLAND_DISPLAY") &&
-                                   setenv("EGL_PLATFORM", "surfaceless", 0) == 0;
+// Before any test runs: Mesa has to be told to do without a screen, also where one is named but out of reach.
+inline const bool kIsSurfaceless = setenv("EGL_PLATFORM", "surfaceless", 0) == 0;
 
 // Mesa is not built for the thread sanitizer, which therefore misses the atomics that order its threads.
 extern "C" [[gnu::used]] inline const char* __tsan_default_suppressions() {

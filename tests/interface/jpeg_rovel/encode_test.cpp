@@ -120,7 +120,7 @@ TEST(JpegRovelEncode, GivesTheSameBytesEverywhere) {
     uint32_t hash = 0;
     for (const uint8_t byte : jpeg) hash = hash * 16777619 ^ byte;
     EXPECT_EQ(906146718u, hash) << "the same on every machine";
-    const std::string path = testing::TempDir() + "jpeg_rovel_test.jpg";
+    const std::string path = "jpeg_rovel_test.jpg";
 
     const auto run = [&](const Preparation& setOutput) {
         Codec codec(KAVORI_JPEG_ENCODE, 200, 150);

@@ -76,9 +76,8 @@ struct Encoding {
 // Every way to spread the same coefficients over a file, against another decoder.
 TEST(JpegDecoder, AgreesWithAnotherDecoder) {
     if (std::system("which cjpeg djpeg > /dev/null 2>&1") != 0) GTEST_SKIP() << "needs cjpeg and djpeg";
-    const std::string folder = testing::TempDir() + "kavori_decoder_test_";
-    const std::string source = folder + "source.ppm", script = folder + "script.txt", jpeg = folder + "a.jpg",
-                      result = folder + "result.ppm";
+    const std::string source = "decoder_test_source.ppm", script = "decoder_test_scans.txt",
+                      jpeg = "decoder_test.jpg", result = "decoder_test_result.ppm";
     constexpr int32_t kWidth = 83, kHeight = 61;
     {
         std::ofstream file(source, std::ios::binary);
