@@ -61,6 +61,16 @@ public class LeakTest extends Test {
         return new File("/proc/self/" + folder).list().length;
     }
 
+    /** A joined thread stays listed for a moment, and the machine itself opens files now and then. */
+    private static void fallsTo(int before, String folder) throws Exception {
+        int count = countOf(folder);
+        for (int i = 0; i < 500 && count > before; ++i) {
+            Thread.sleep(10);
+            count = countOf(folder);
+        }
+        check(count <= before, folder + ": " + count + " after " + before);
+    }
+
     /** Of the address space: the resident ones would count qemu's own as well. */
     private static long mappedPages() throws Exception {
         long bytes = 0;
@@ -83,10 +93,8 @@ public class LeakTest extends Test {
         int threads = countOf("task"), descriptors = countOf("fd");
         long[] pages = new long[count];
         for (int i = 0; i < count; ++i) pages[i] = round(useWdr);
-        // A thread that was joined can be listed for a moment longer.
-        for (int i = 0; i < 500 && countOf("task") > threads; ++i) Thread.sleep(10);
-        check(countOf("task") <= threads, countOf("task") + " threads after " + threads);
-        equal(descriptors, countOf("fd"));
+        fallsTo(threads, "task");
+        fallsTo(descriptors, "fd");
         return pages;
     }
 
