@@ -1,0 +1,10 @@
+#!/bin/sh
+# Runs a test, and shows what it writes to the error stream without the library's own log: the times of thousands
+# of steps would bury the report of a failure. The file keeps all of it.
+#   quietly.sh <file> <command>...
+log=$1
+shift
+"$@" 2>"$log"
+status=$?
+grep -Ev '^([a-z0-9_]+/kav_zlv3|KavoriZelvan3 JNI:)' "$log" >&2
+exit $status
