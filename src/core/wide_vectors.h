@@ -16,3 +16,8 @@
 #else
 #define KAV_INDEPENDENT_STEPS _Pragma("GCC ivdep")
 #endif
+
+// GCC 11 has only the older form, which takes the places as a vector.
+#if !__has_builtin(__builtin_shufflevector)
+#define __builtin_shufflevector(a, b, ...) __builtin_shuffle(a, b, decltype((a) == (b)){__VA_ARGS__})
+#endif

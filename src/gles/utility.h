@@ -6,6 +6,10 @@
 #include "core/status.h"
 #include "gles/functions.h"
 
+#ifndef __FILE_NAME__  // as in GCC 11
+#define __FILE_NAME__ __FILE__
+#endif
+
 // Makes a GL call and tells whether it went well. A chain of them ends at the first error:
 //
 //   return KAV_GL(glBindBuffer(GL_ARRAY_BUFFER, buffer)) && KAV_GL(glDrawArrays(GL_TRIANGLES, 0, 3));

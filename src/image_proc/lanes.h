@@ -10,6 +10,7 @@
 #endif
 
 #include "core/numbers.h"
+#include "core/wide_vectors.h"
 
 namespace KAV_ENGINE {
 

@@ -6,6 +6,7 @@
 #include <algorithm>
 #include <cstring>
 
+#include "core/wide_vectors.h"
 #include "jpeg/dct_tables.h"
 
 namespace KAV_ENGINE {

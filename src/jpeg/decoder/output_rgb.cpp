@@ -3,6 +3,7 @@
 #include <cstring>
 
 #include "core/numbers.h"
+#include "core/wide_vectors.h"
 #include "jpeg/decoder/mcu_cells.h"
 #include "jpeg/decoder/output.h"
 #include "jpeg/rgb565.h"
