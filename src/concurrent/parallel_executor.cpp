@@ -291,16 +291,11 @@ Status ParallelExecutor_init(ParallelExecutor* executor, int32_t maxThreads, int
 
 Status ParallelExecutor_recycle(ParallelExecutor* executor) {
     if (!executor) return kInvalidArgument;
-    const ParallelExecutor before = *executor;
+    const ParallelExecutorSettings settings = *executor;
     Status status = destruct_ParallelExecutor(executor);
     if (status != kOk) return status;
-    status = construct_ParallelExecutor(executor, before.env);
-    executor->requestedWorkers = before.requestedWorkers;
-    executor->callerParticipates = before.callerParticipates;
-    executor->pinWorkers = before.pinWorkers;
-    executor->processorMask = before.processorMask;
-    executor->callerMask = before.callerMask;
-    executor->pel = before.pel;
+    status = construct_ParallelExecutor(executor, settings.env);
+    static_cast<ParallelExecutorSettings&>(*executor) = settings;
     return status;
 }
 

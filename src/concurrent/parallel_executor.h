@@ -27,17 +27,17 @@ struct ParallelExecutorTask {
     TaskFunction function;
 };
 
-struct ParallelExecutor {
+struct ParallelExecutorSettings {
     Env* env;
-
-    // Settings
     int32_t requestedWorkers;    // -1: the number of processors, less a participating caller
     int32_t callerParticipates;  // a join runs queued tasks itself, as worker 0
     int32_t pinWorkers;          // each to one processor
     uint32_t processorMask;      // the processors for pinning; 0: worker i to processor i
     uint32_t callerMask;         // affinity given back to a participating caller; 0: all processors
     Pel* pel;                    // runs the tasks when not null
+};
 
+struct ParallelExecutor : ParallelExecutorSettings {
     AtomicInt32 isShutDown;
     int32_t maxThreads;
     int32_t startedThreads;
@@ -65,7 +65,7 @@ Status construct_ParallelExecutor(ParallelExecutor* executor, Env* env)
     KAV_SYMBOL(construct_ParallelExecutor);
 Status ParallelExecutor_init(ParallelExecutor* executor, int32_t maxThreads, int32_t queueCapacity)
     KAV_SYMBOL(ParallelExecutor_init);
-// Ends the workers and keeps the settings.
+// Ends the workers and keeps the settings. Unjoined tasks make it fail; then the executor is as destructed.
 Status ParallelExecutor_recycle(ParallelExecutor* executor) KAV_SYMBOL(ParallelExecutor_recycle);
 // Tasks that were not joined report kSkipped when they had not started.
 Status destruct_ParallelExecutor(ParallelExecutor* executor) KAV_SYMBOL(destruct_ParallelExecutor);
