@@ -40,6 +40,8 @@ TEST(FixedTrig, FollowsTheMathematics) {
     mi_lsm_sincos(&sine, &cosine, 51472);
     EXPECT_EQ(32768, sine);
     EXPECT_NEAR(0, cosine, 1);
+    mi_lsm_sincos(&sine, &cosine, INT32_MAX);  // a quarter turn more has no place in 32 bits
+    EXPECT_NEAR(32768, std::hypot(sine, cosine), 2);
 }
 
 TEST(FixedTrig, AngleOfAVector) {

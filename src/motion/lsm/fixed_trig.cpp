@@ -81,30 +81,9 @@ int32_t rounded(double value) {
     return roundToInt32(value * 32768.0);
 }
 
-// The angle of (x, y), neither negative.
-int32_t angleInQuadrant(int64_t y, int64_t x) {
-    while (y > 32767 || x > 32767) {
-        y >>= 1;
-        x >>= 1;
-    }
-    if (y == 0) return 0;
-    if (x == 0) return kHalfPi;
-    int64_t angle = kQuarterPi - ((kQuarterPi * ((x - y) * 32768 / (x + y))) >> 15);
-    for (int32_t step = 0; step < 3; ++step) {  // Newton's, on tan(angle) = y / x
-        const int64_t cosine = mi_lsm_sin(static_cast<int32_t>(angle) + kHalfPi);
-        int64_t rest = y * 32768 - x * mi_lsm_tan(static_cast<int32_t>(angle));
-        rest = (cosine * rest) >> 15;
-        rest = (cosine * rest) >> 15;
-        angle += rest / x;
-    }
-    return static_cast<int32_t>(angle);
-}
-
-}  // namespace
-
 // A first-order step from the table's entry, whose derivative stands a quarter turn further on.
-int32_t mi_lsm_sin(int32_t x) {
-    int64_t phase = int64_t{x} * 1024 % kTurnQ25;
+int32_t sineOf(int64_t x) {
+    int64_t phase = x * 1024 % kTurnQ25;
     if (phase < 0) phase += kTurnQ25;
     const bool negative = phase > kPiQ25;
     if (negative) phase = kTurnQ25 - phase;
@@ -115,9 +94,34 @@ int32_t mi_lsm_sin(int32_t x) {
     return negative ? -value : value;
 }
 
+// The angle of (x, y), neither negative.
+int32_t angleInQuadrant(int64_t y, int64_t x) {
+    while (y > 32767 || x > 32767) {
+        y >>= 1;
+        x >>= 1;
+    }
+    if (y == 0) return 0;
+    if (x == 0) return kHalfPi;
+    int64_t angle = kQuarterPi - ((kQuarterPi * ((x - y) * 32768 / (x + y))) >> 15);
+    for (int32_t step = 0; step < 3; ++step) {  // Newton's, on tan(angle) = y / x
+        const int64_t cosine = sineOf(angle + kHalfPi);
+        int64_t rest = y * 32768 - x * mi_lsm_tan(static_cast<int32_t>(angle));
+        rest = (cosine * rest) >> 15;
+        rest = (cosine * rest) >> 15;
+        angle += rest / x;
+    }
+    return static_cast<int32_t>(angle);
+}
+
+}  // namespace
+
+int32_t mi_lsm_sin(int32_t x) {
+    return sineOf(x);
+}
+
 int32_t mi_lsm_sincos(int32_t* sinOut, int32_t* cosOut, int32_t x) {
-    *sinOut = mi_lsm_sin(x);
-    *cosOut = mi_lsm_sin(x + kHalfPi);
+    *sinOut = sineOf(x);
+    *cosOut = sineOf(int64_t{x} + kHalfPi);
     return *cosOut;
 }
 

@@ -12,7 +12,6 @@ namespace {
 constexpr int32_t kRaySums = 6;
 constexpr int32_t kPairSums = 9;
 constexpr int32_t kFixedLimit = 80;  // the largest image whose rays fit the integer sums
-constexpr int32_t kHalfPiQ15 = 51472;
 
 // The upper triangle of a ray's products with itself.
 constexpr int32_t kTriangle[kRaySums][2] = {{0, 0}, {0, 1}, {0, 2}, {1, 1}, {1, 2}, {2, 2}};
@@ -58,9 +57,10 @@ void rotate(Rotation* rotation, const double* angles, const Method& method) {
     for (int32_t n = 0; n < 3; ++n) {
         double c, s;
         if (method.fixedPoint) {
-            const int32_t angle = roundToInt32(angles[n] * 32768.0);
-            s = fromQ15(mi_lsm_sin(angle));
-            c = fromQ15(mi_lsm_sin(angle + kHalfPiQ15));
+            int32_t sine, cosine;
+            mi_lsm_sincos(&sine, &cosine, roundToInt32(angles[n] * 32768.0));
+            s = fromQ15(sine);
+            c = fromQ15(cosine);
         } else {
             s = RawDouble_sin(angles[n]);
             c = RawDouble_cos(angles[n]);
