@@ -43,10 +43,6 @@ class RangeCurve {
     double steepness_;
 };
 
-// Below this sigma the weights of one level lie so far apart that what rounding leaves of the large ones in a
-// running float sum outweighs the small ones.
-constexpr double kLeastSigmaForFloatSums = 4;
-
 using BoxSum = Status (*)(ImageProc* proc, Image* dst, const Image* src, int32_t size);
 
 // ImageProc_boxSum of floats, with running sums in double precision. A finished sum may be a float again: its
@@ -61,10 +57,14 @@ Status preciseBoxSum(ImageProc* proc, Image* dst, const Image* src, int32_t size
 
 // A scheme tells where its levels lie and how they are blurred; the weight and the share at a distance from a
 // level; the weighted value and weight of a cell of the level images; and what a pixel reads back from them.
+//
+// Below kLeastSigmaForFloatSums the weights of one level lie so far apart that what rounding leaves of the
+// large ones in a running float sum outweighs the small ones, or stands where there are none.
 
 // A cell for each pixel, under a triangular kernel.
 struct FullSize {
     static constexpr int32_t kLevelSpacing = 32, kCellSide = 1, kBoxSums = 2;
+    static constexpr double kLeastSigmaForFloatSums = 4;
     static constexpr double kTrace = 1e-9;  // keeps the sums of weights above 0
 
     static int64_t squaredExtent(int64_t width, int64_t height) { return width * height; }
@@ -91,6 +91,7 @@ struct FullSize {
 // Cells of 4 x 4 pixels, under a kernel that is nearly a Gaussian.
 struct Grid {
     static constexpr int32_t kLevelSpacing = 42, kCellSide = 4, kBoxSums = 6;
+    static constexpr double kLeastSigmaForFloatSums = 7;  // from there on every guide has a weight
     // Six box sums multiply by the twelfth power of their size, which would overflow from a size of 400 on. A
     // power of two changes no rounding, and cancels in the quotient.
     static constexpr float kHeadroom = 0x1p-100f;
@@ -159,7 +160,7 @@ class LevelFilter {
         const int32_t extent = isqrt(toInt32(static_cast<double>(Scheme::squaredExtent(columns, rows))));
         const int64_t boxSize = ((int64_t{reach} * extent >> 15) + 1) | 1;
         if (boxSize > kLargestBox) return kInvalidArgument;
-        const BoxSum boxSum = sigma < kLeastSigmaForFloatSums ? preciseBoxSum : ImageProc_boxSum;
+        const BoxSum boxSum = sigma < Scheme::kLeastSigmaForFloatSums ? preciseBoxSum : ImageProc_boxSum;
 
         Status status = cells_.init(columns, rows);
         if (status == kOk) status = gathered_.init(src_.width, src_.height);
