@@ -157,8 +157,9 @@ static void decodePhoto(const char* path, const kavori_ImageData* frame) {
         exit(1);
     }
     CHECK(kavori_JpegRovel_setOutputImage(&codec, frame));
-    if (kavori_JpegRovel_process(&codec) != 0) {
-        fprintf(stderr, "%s: the file is damaged.\n", path);
+    const int32_t status = kavori_JpegRovel_process(&codec);
+    if (status != 0) {
+        fprintf(stderr, "%s: decoding gives 0x%08X.\n", path, (unsigned int)status);
         exit(1);
     }
     closeCodec(&codec, buffer);
@@ -332,6 +333,9 @@ static void makePanorama(const Pan* pan, const char* path) {
     CHECK(kavori_Zelvan3_getClippingRect(&panorama, &rect)); /* without the ragged edges */
     printf("Finished in %.0f ms", 1000 * (seconds() - start));
     if (info.sweptAngle > 0) printf(": the camera turned by %.0f degrees", info.sweptAngle);
+    if (info.sweptAngle < 0)
+        printf(": the camera turned back and went on for %.0f degrees, which the picture does not show",
+               -info.sweptAngle);
     if (outcome == 0) printf(", and the ends are joined");
     if (isOpenTurn) printf(", but the ends do not fit together. Is %g the angle of view?", pan->aov);
     printf("\n");
