@@ -4,7 +4,7 @@
 
 #include <cstring>
 
-#include "gyro_scene.h"
+#include "motion/gyro_scene.h"
 
 namespace KAV_ENGINE {
 namespace {

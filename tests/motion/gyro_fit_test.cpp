@@ -4,7 +4,7 @@
 
 #include <algorithm>
 
-#include "gyro_scene.h"
+#include "motion/gyro_scene.h"
 #include "motion/soft_gyro.h"
 #include "support/test_env.h"
 

@@ -3,7 +3,7 @@
 #include <gtest/gtest.h>
 
 #include "core/numbers.h"
-#include "gyro_scene.h"
+#include "motion/gyro_scene.h"
 #include "support/test_env.h"
 #include "support/test_executor.h"
 

@@ -2,7 +2,7 @@
 
 #include <gtest/gtest.h>
 
-#include "gyro_scene.h"
+#include "motion/gyro_scene.h"
 #include "motion/lsm/lsm.h"
 
 namespace KAV_ENGINE {

@@ -7,9 +7,9 @@
 #include <utility>
 #include <vector>
 
-#include "gyro_scene.h"
 #include "motion/gyro_fit.h"
 #include "motion/gyro_models.h"
+#include "motion/gyro_scene.h"
 #include "support/test_env.h"
 #include "support/test_executor.h"
 

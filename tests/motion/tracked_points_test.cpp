@@ -2,8 +2,8 @@
 
 #include <gtest/gtest.h>
 
-#include "gyro_scene.h"
 #include "motion/feature_points.h"
+#include "motion/gyro_scene.h"
 #include "support/test_env.h"
 
 namespace KAV_ENGINE {

@@ -4,6 +4,7 @@
 #include "interface/jpeg_rovel/jpeg_codec.h"
 
 namespace KAV_ENGINE {
+namespace {
 
 kavori_JpegRovel_DecodeParam param(uint32_t fitMode, uint32_t rotation = 0, uint32_t expandAlgorithm = 0) {
     return {fitMode, rotation, expandAlgorithm, 0, 0, 0};
@@ -235,4 +236,5 @@ TEST(JpegRovelDecode, EndsInAStatusOnDamage) {
     EXPECT_EQ(0, run(good));
 }
 
+}  // namespace
 }  // namespace KAV_ENGINE

@@ -3,6 +3,7 @@
 #include "interface/jpeg_rovel/jpeg_codec.h"
 
 namespace KAV_ENGINE {
+namespace {
 
 constexpr kavori_JpegRovel_EncodeParam kFine = {16, 16, 3, 240};
 
@@ -366,4 +367,5 @@ TEST(JpegRovelEncode, WritesAThumbnailAlone) {
 }
 #endif
 
+}  // namespace
 }  // namespace KAV_ENGINE

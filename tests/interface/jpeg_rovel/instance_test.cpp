@@ -4,6 +4,7 @@
 #include <algorithm>
 
 namespace KAV_ENGINE {
+namespace {
 
 constexpr uint32_t kPathTooLong = 0x80000000, kWrong = 0x80000001, kOutOfOrder = 0x80000002,
                    kDamaged = 0x80000008;
@@ -365,4 +366,5 @@ TEST(JpegRovel, ChecksWhatCallbacksSay) {
     }
 }
 
+}  // namespace
 }  // namespace KAV_ENGINE

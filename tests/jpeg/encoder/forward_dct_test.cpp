@@ -7,6 +7,7 @@
 #include "support/random_cases.h"
 
 namespace KAV_ENGINE {
+namespace {
 
 double exactCoefficient(const uint8_t samples[64], int32_t u, int32_t v) {
     double sum = 0;
@@ -101,4 +102,5 @@ TEST(ForwardDct, FlatBlocksHaveOnlyAMean) {
     }
 }
 
+}  // namespace
 }  // namespace KAV_ENGINE

@@ -9,6 +9,7 @@
 #include "support/test_env.h"
 
 namespace KAV_ENGINE {
+namespace {
 
 class HuffmanEncoder : public testing::Test {
   protected:
@@ -165,4 +166,5 @@ TEST_F(HuffmanEncoder, JoinsPartsBitByBit) {
     EXPECT_TRUE(whole == bits());
 }
 
+}  // namespace
 }  // namespace KAV_ENGINE

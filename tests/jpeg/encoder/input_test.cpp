@@ -10,6 +10,7 @@
 #include "support/test_env.h"
 
 namespace KAV_ENGINE {
+namespace {
 
 // An MCU's samples, taken from the top left corner of an image.
 struct Mcu {
@@ -158,4 +159,5 @@ TEST(EncoderInput, Rgb565HasTwoRoundings) {
     EXPECT_EQ(((16384 - 2654) * 128 - 13730 * 2) / 32768 + 128, wide.cr[0]);
 }
 
+}  // namespace
 }  // namespace KAV_ENGINE

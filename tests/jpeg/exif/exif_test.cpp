@@ -8,6 +8,7 @@
 #include "support/test_env.h"
 
 namespace KAV_ENGINE {
+namespace {
 
 class ExifStore : public testing::Test {
   protected:
@@ -168,4 +169,5 @@ TEST_F(ExifStore, SurvivesDamage) {
     }
 }
 
+}  // namespace
 }  // namespace KAV_ENGINE

@@ -10,6 +10,7 @@
 #include "support/test_env.h"
 
 namespace KAV_ENGINE {
+namespace {
 
 TEST(Streams, NumbersInBothByteOrders) {
     TestEnv env;
@@ -240,4 +241,5 @@ TEST_F(FileStreams, TellOfLostBytes) {
     EXPECT_EQ(kBadStream, destruct_OStreamFile(&out));
 }
 
+}  // namespace
 }  // namespace KAV_ENGINE
