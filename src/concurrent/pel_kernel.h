@@ -11,7 +11,6 @@
 #pragma once
 
 #include <cstdint>
-#include <type_traits>
 
 #include "concurrent/pel.h"
 #include "core/engine.h"

@@ -8,8 +8,8 @@
 
 namespace KAV_ENGINE {
 
-// Times run from construction, in milliseconds. `line` names the step to those who
-// compare logs: a number of its own, which stays when the code moves, or else the caller's source line.
+// Times run from construction, in milliseconds. `line` names the step to those who compare logs: a number of
+// its own, which stays when the code moves, or else the caller's source line.
 //
 // Logs keep a line for every step, also where the code does several in one go: the first of these lines
 // carries the time.

@@ -13,7 +13,7 @@ namespace KAV_ENGINE {
 
 namespace {
 
-constexpr int32_t kMaxRadius = 101;
+constexpr int32_t kMaxLength = 101;
 constexpr uint8_t kMaxShrink = 2;
 
 struct Size {
@@ -183,15 +183,15 @@ enum Steps { kOneStep, kTwoSteps, kTwoStepsOnBlocks, kFirstStep, kSecondStep };
 
 // calcCoeff is the operation of the coefficient stage that takes these eps.
 template <class CalcCoeff, class... Eps>
-Status execute(GuidedFilter* filter, Steps steps, Image* dst, Image* src, int32_t radius, CalcCoeff calcCoeff,
+Status execute(GuidedFilter* filter, Steps steps, Image* dst, Image* src, int32_t length, CalcCoeff calcCoeff,
                Eps... eps) {
     constexpr float kNoEps = 1e-12f;
-    if (!filter || !src || radius > kMaxRadius) return kInvalidArgument;
+    if (!filter || !src || length > kMaxLength) return kInvalidArgument;
     const int32_t* rect = filter->rect;
     if (std::min(rect[kLeft], rect[kTop]) < 0) return kInvalidArgument;
     if (rect[kLeft] >= rect[kRight] || rect[kTop] >= rect[kBottom]) return kInvalidArgument;
     if (steps == kTwoStepsOnBlocks && filter->numShrink == 0) return kUnsupported;
-    const bool smooths = radius >= 2 && (... && (eps > kNoEps));
+    const bool smooths = length >= 2 && (... && (eps > kNoEps));
 
     if (steps != kSecondStep) {
         const Status status = setRegions(filter, dst, src);
@@ -209,9 +209,9 @@ Status execute(GuidedFilter* filter, Steps steps, Image* dst, Image* src, int32_
 
     Status status = steps == kSecondStep ? kOk : shrinkInput(filter);
     if (status == kOk && smooths) {
-        const int32_t length = (radius >> filter->numShrink) | 1;
+        const int32_t reduced = (length >> filter->numShrink) | 1;
         status = calcCoeff(&filter->coeff, &filter->coefARegion, &filter->coefBRegion, &filter->sumIRegion,
-                           &filter->sumIIRegion, eps..., length);
+                           &filter->sumIIRegion, eps..., reduced);
     }
     return status != kOk || steps == kFirstStep ? status : applyCoefficients(filter);
 }
@@ -260,7 +260,7 @@ Status GuidedFilter_init(GuidedFilter* filter, int32_t width, int32_t height,
     if (!filter || !param || param->numShrink > kMaxShrink) return kInvalidArgument;
     Status status = GuidedFilter_recycle(filter);
     if (status != kOk) return status;
-    filter->maxRadius = kMaxRadius;
+    filter->maxLength = kMaxLength;
     filter->width = width;
     filter->height = height;
     filter->mode = param->mode;
@@ -289,7 +289,7 @@ Status GuidedFilter_recycle(GuidedFilter* filter) {
         if (status == kOk) status = Image_init(image, 0, 0, nullptr, kNoFormat);
     }
     if (status != kOk) return status;
-    filter->width = filter->height = filter->maxRadius = filter->mode = 0;
+    filter->width = filter->height = filter->maxLength = filter->mode = 0;
     filter->numShrink = 0;
     return GuidedFilter_setRect(filter, nullptr);
 }
@@ -312,33 +312,33 @@ Status GuidedFilter_setRect(GuidedFilter* filter, const int32_t rect[4]) {
     return GuidedFilterCoeff_setRect(&filter->coeff, filter->reducedRect);
 }
 
-Status GuidedFilter_execute(GuidedFilter* filter, Image* dst, Image* src, float eps, int32_t radius) {
-    return execute(filter, kOneStep, dst, src, radius, GuidedFilterCoeff_calcCoeff, eps);
+Status GuidedFilter_execute(GuidedFilter* filter, Image* dst, Image* src, float eps, int32_t length) {
+    return execute(filter, kOneStep, dst, src, length, GuidedFilterCoeff_calcCoeff, eps);
 }
 
-Status GuidedFilter_execute_square(GuidedFilter* filter, Image* dst, Image* src, float eps, int32_t radius) {
-    return execute(filter, kOneStep, dst, src, radius, GuidedFilterCoeff_calcCoeff_square, eps);
+Status GuidedFilter_execute_square(GuidedFilter* filter, Image* dst, Image* src, float eps, int32_t length) {
+    return execute(filter, kOneStep, dst, src, length, GuidedFilterCoeff_calcCoeff_square, eps);
 }
 
 Status GuidedFilter_execute_two_step(GuidedFilter* filter, Image* dst, Image* src, float eps1, float eps2,
-                                     int32_t radius) {
-    return execute(filter, kTwoSteps, dst, src, radius, GuidedFilterCoeff_calcCoeff_two_step, eps1, eps2);
+                                     int32_t length) {
+    return execute(filter, kTwoSteps, dst, src, length, GuidedFilterCoeff_calcCoeff_two_step, eps1, eps2);
 }
 
 Status GuidedFilter_execute_two_step_lite(GuidedFilter* filter, Image* dst, Image* src, float eps1,
-                                          float eps2, int32_t radius) {
-    return execute(filter, kTwoStepsOnBlocks, dst, src, radius, GuidedFilterCoeff_calcCoeff_two_step_lite,
+                                          float eps2, int32_t length) {
+    return execute(filter, kTwoStepsOnBlocks, dst, src, length, GuidedFilterCoeff_calcCoeff_two_step_lite,
                    eps1, eps2);
 }
 
 Status GuidedFilter_execute_first_step(GuidedFilter* filter, Image* dst, Image* src, float eps,
-                                       int32_t radius) {
-    return execute(filter, kFirstStep, dst, src, radius, GuidedFilterCoeff_calcCoeff_first_step, eps);
+                                       int32_t length) {
+    return execute(filter, kFirstStep, dst, src, length, GuidedFilterCoeff_calcCoeff_first_step, eps);
 }
 
 Status GuidedFilter_execute_second_step(GuidedFilter* filter, Image* dst, Image* src, float eps,
-                                        int32_t radius) {
-    return execute(filter, kSecondStep, dst, src, radius, GuidedFilterCoeff_calcCoeff_second_step, eps);
+                                        int32_t length) {
+    return execute(filter, kSecondStep, dst, src, length, GuidedFilterCoeff_calcCoeff_second_step, eps);
 }
 
 }  // namespace KAV_ENGINE

@@ -5,7 +5,7 @@
 //
 //   construct_GuidedFilter(&filter, env);
 //   GuidedFilter_init(&filter, width, height, &param);
-//   GuidedFilter_execute(&filter, nullptr, image, eps, radius);
+//   GuidedFilter_execute(&filter, nullptr, image, eps, length);
 //   destruct_GuidedFilter(&filter);
 #pragma once
 
@@ -23,7 +23,7 @@ struct GuidedFilter {
     Pel* pel;
     GuidedFilterCoeff coeff;
     int32_t width, height;
-    int32_t maxRadius;
+    int32_t maxLength;
 
     // On the reduced grid: the two coefficients, and the sums and the sums of squares of the pixels that each
     // sample stands for.
@@ -58,24 +58,24 @@ Status GuidedFilter_recycle(GuidedFilter* filter) KAV_SYMBOL(GuidedFilter_recycl
 Status GuidedFilter_setRect(GuidedFilter* filter, const int32_t rect[4]) KAV_SYMBOL(GuidedFilter_setRect);
 
 // Filter the luma of `src` into that of `dst`, or in place when `dst` is null. A variance of `eps`, in
-// squared steps of 8 bits, is halfway between noise and edge; `radius` is at most 101. An eps of 0 or less
-// and a radius below 2 smooth nothing.
-Status GuidedFilter_execute(GuidedFilter* filter, Image* dst, Image* src, float eps, int32_t radius)
+// squared steps of 8 bits, is halfway between noise and edge; a line has `length` pixels, at most 101. An
+// eps of 0 or less and a length below 2 smooth nothing.
+Status GuidedFilter_execute(GuidedFilter* filter, Image* dst, Image* src, float eps, int32_t length)
     KAV_SYMBOL(GuidedFilter_execute);
 // Over squares instead of lines.
-Status GuidedFilter_execute_square(GuidedFilter* filter, Image* dst, Image* src, float eps, int32_t radius)
+Status GuidedFilter_execute_square(GuidedFilter* filter, Image* dst, Image* src, float eps, int32_t length)
     KAV_SYMBOL(GuidedFilter_execute_square);
 // Finds the coefficients in an image that was filtered with eps1 before. The lite form does that within the
 // samples of the reduced grid, which must be reduced.
 Status GuidedFilter_execute_two_step(GuidedFilter* filter, Image* dst, Image* src, float eps1, float eps2,
-                                     int32_t radius) KAV_SYMBOL(GuidedFilter_execute_two_step);
+                                     int32_t length) KAV_SYMBOL(GuidedFilter_execute_two_step);
 Status GuidedFilter_execute_two_step_lite(GuidedFilter* filter, Image* dst, Image* src, float eps1,
-                                          float eps2, int32_t radius)
+                                          float eps2, int32_t length)
     KAV_SYMBOL(GuidedFilter_execute_two_step_lite);
 // The two steps as two calls, with no other between them. Only the second writes the result.
 Status GuidedFilter_execute_first_step(GuidedFilter* filter, Image* dst, Image* src, float eps,
-                                       int32_t radius) KAV_SYMBOL(GuidedFilter_execute_first_step);
+                                       int32_t length) KAV_SYMBOL(GuidedFilter_execute_first_step);
 Status GuidedFilter_execute_second_step(GuidedFilter* filter, Image* dst, Image* src, float eps,
-                                        int32_t radius) KAV_SYMBOL(GuidedFilter_execute_second_step);
+                                        int32_t length) KAV_SYMBOL(GuidedFilter_execute_second_step);
 
 }  // namespace KAV_ENGINE

@@ -20,7 +20,7 @@ Status fillRows(ImageProc* proc, const Image* image, T value) {
     });
 }
 
-// kUnsupported for formats of several planes and all that are not scalar.
+// Refuses formats of several planes and all that are not scalar.
 Status fillScalar(ImageProc* proc, const Image* image, int32_t value) {
     switch (image->format) {
         case kUint8:
@@ -32,7 +32,7 @@ Status fillScalar(ImageProc* proc, const Image* image, int32_t value) {
         case kFloat:
             return fillRows(proc, image, static_cast<float>(value));
         default:
-            return kUnsupported;
+            return kInvalidArgument;
     }
 }
 
@@ -58,14 +58,12 @@ Status ImageProc_clear(ImageProc* proc, Image* image, int32_t y, int32_t u, int3
         return isPlanar ? ImageYuv420Planar_clear(image, y, u, v)
                         : ImageYuv420Semiplanar_clear(image, y, u, v);
     }
-    const Status status = fillScalar(proc, image, y);
-    return status == kUnsupported ? kInvalidArgument : status;
+    return fillScalar(proc, image, y);
 }
 
 Status ImageProc_clearY(ImageProc* proc, Image* image, int32_t value) {
     if (isSemiplanar420(image->format)) return ImageYuv420Semiplanar_clear(image, value, 128, 128);
-    const Status status = fillScalar(proc, image, value);
-    return status == kUnsupported ? kInvalidArgument : status;
+    return fillScalar(proc, image, value);
 }
 
 Status ImageProc_ImageFloat_clearY(ImageProc* proc, Image* image, float value) {

@@ -2,7 +2,6 @@
 // comes first.
 #pragma once
 
-#include <cstddef>
 #include <cstdint>
 #include <cstring>
 #ifdef __ARM_NEON

@@ -278,8 +278,8 @@ struct PairMeans {
     }
 };
 
-// The map's columns are as wide for pairs as for luma: 8, where a cell's 8 pixels are 4 pairs. Pictures have
-// always been smoothed by these cells.
+// The map's columns are as wide for pairs as for luma: 8, where a cell's 8 pixels are 4 pairs. That is
+// part of the result.
 int32_t mapColumnOfPair(int32_t x) {
     return x >> 3;
 }

@@ -1,5 +1,5 @@
-// Mathematics that gives the same bits on every machine: nothing in the library calls the C mathematics
-// library.
+// Mathematics that gives the same bits on every machine. Of the C mathematics library, results depend on the
+// square root only, which is exact.
 #pragma once
 
 #include <cstdint>

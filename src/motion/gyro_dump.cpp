@@ -1,7 +1,6 @@
 // The software gyro's base points as a stream of words, lowest byte first: the number of levels; for each
 // level the number of points and their packed trackers; whether the points of the full resolution follow, and
 // these; whether the pixels of the coarsest base level follow, and these.
-#include <algorithm>
 #include <cstring>
 
 #include "core/numbers.h"

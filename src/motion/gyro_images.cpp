@@ -6,6 +6,7 @@
 #include "core/numbers.h"
 #include "image/image.h"
 #include "image/luma_shrink.h"
+#include "image_proc/planes.h"
 #include "math/raw_double.h"
 
 namespace KAV_ENGINE {
@@ -13,7 +14,7 @@ namespace {
 
 // ---- Shrinking
 
-bool covers(const Image* image, int64_t left, int64_t top, int64_t right, int64_t bottom) {
+bool contains(const Image* image, int64_t left, int64_t top, int64_t right, int64_t bottom) {
     return left >= 0 && top >= 0 && right <= image->width && bottom <= image->height;
 }
 
@@ -123,10 +124,6 @@ uint32_t square(uint32_t pixel) {
     return pixel * pixel;
 }
 
-bool isEmpty(const Image* image) {
-    return image->width < 1 || image->height < 1;
-}
-
 int32_t deviationOf(int32_t variance) {
     return std::max(isqrt(variance), 1);
 }
@@ -169,12 +166,12 @@ Status SoftGyroUtil_shrinkImage(Image* dst, const Image* src, const int32_t rect
     const bool whole = (ratio & 0x7FFF) == 0;
 
     if (!executor || !hasLumaPlane(src->format) || factor == 1) {
-        const bool inside = covers(src, left, top, rect[kRight], rect[kBottom]);
+        const bool inside = contains(src, left, top, rect[kRight], rect[kBottom]);
         return whole && inside ? Image_toYUint8Shrink(dst, src, rect, factor)
                                : shrinkNearest(dst, src, left, top, ratio);
     }
     const int64_t right = left + int64_t{dst->width} * factor, bottom = top + int64_t{dst->height} * factor;
-    if (!whole || !covers(src, left, top, right, bottom)) return shrinkNearest(dst, src, left, top, ratio);
+    if (!whole || !contains(src, left, top, right, bottom)) return shrinkNearest(dst, src, left, top, ratio);
     return forBands(executor, dst->height, [=](Band band) {
         for (int32_t y = band.begin; y < band.end; ++y) {
             shrinkRow(rowOf(dst, y), rowOf(src, top + factor * y) + left, src->pitch0, dst->width, factor);
@@ -184,7 +181,7 @@ Status SoftGyroUtil_shrinkImage(Image* dst, const Image* src, const int32_t rect
 }
 
 LumaStatistics measureLuma(const Image* image) {
-    if (isEmpty(image)) return {0, 1};
+    if (isEmpty(*image)) return {0, 1};
     // Large images by rows: their squares would not fit into 32 bits together.
     const bool byRows = int64_t{image->width} * image->height >= 32768;
     const int32_t mean = byRows ? meanByRows(image, identity) : meanOfAll(image, identity);
@@ -211,7 +208,7 @@ Status SoftGyroUtil_normalizeImage(Image* dst, const Image* src, int32_t* mean, 
 Status ImageUint8_normForMvecDetect(Image* dst, const Image* src) {
     if (!dst || !src || src->format != kUint8) return kInvalidArgument;
     if (const Status status = sizeLike(dst, src); status != kOk) return status;
-    if (isEmpty(src)) return kOk;
+    if (isEmpty(*src)) return kOk;
     const int32_t mean = meanByRows(src, identity);
     const int32_t variance = meanByRows(src, [=](int32_t pixel) { return (pixel - mean) * (pixel - mean); });
     return stretchContrast(dst, src, {mean, deviationOf(variance)});

@@ -21,7 +21,6 @@ enum JpegRovelState : int32_t {
     kEncodeStarted,
     kEncoding,
     kEncoded,
-    kStopping,
 };
 
 // Sets of states and of functions.

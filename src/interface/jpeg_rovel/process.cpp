@@ -185,11 +185,11 @@ SegmentPlan planSegments(const JpegRovelContext* context, int32_t segmentCount) 
         return kSequential;
     if (decoder.restartInterval % decoder.mcusPerRow != 0) return kSequential;
     const int32_t rowsPerSegment = decoder.restartInterval / decoder.mcusPerRow;
-    if ((decoder.mcuRows + rowsPerSegment - 1) / rowsPerSegment != segmentCount) return kSequential;
+    if (ceilDivide(decoder.mcuRows, rowsPerSegment) != segmentCount) return kSequential;
 
     SegmentPlan plan;
-    plan.segmentsPerTask = (segmentCount + kDecodeTasks - 1) / kDecodeTasks;
-    plan.taskCount = (segmentCount + plan.segmentsPerTask - 1) / plan.segmentsPerTask;
+    plan.segmentsPerTask = ceilDivide(segmentCount, kDecodeTasks);
+    plan.taskCount = ceilDivide(segmentCount, plan.segmentsPerTask);
     plan.rowsPerTask = plan.segmentsPerTask * rowsPerSegment;
     // Two tasks must not share a row of chroma.
     return plan.rowsPerTask * decoder.scaledMcuHeight % 2 == 0 ? plan : kSequential;

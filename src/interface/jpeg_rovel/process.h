@@ -39,7 +39,7 @@ constexpr Status kCallAgain = 1;
 // Makes the thumbnail picture and readies the encoder for it.
 Status JpegRovel_prepareThumbnail(JpegRovelContext* context) KAV_SYMBOL(JpegRovel_prepareThumbnail);
 // Encodes the thumbnail, and writes it, with the EXIF segment around it, once it fits into the segment.
-// kCallAgain: it did not fit, and the next call tries a lower quality. `progress` is 0 at the first call.
+// kCallAgain: it did not fit, and the next call tries a lower quality.
 Status JpegRovel_encodeThumbnailStep(JpegRovelContext* context, int32_t* progress)
     KAV_SYMBOL(JpegRovel_encodeThumbnailStep);
 

@@ -97,7 +97,7 @@ void applyFilters(Zelvan3Context& context) {
     Image* image = &context.outputImage;
     if (context.noiseLevel != 0) {
         QPanorama4Util_denoise(&context.executor, &context.pel, env, context.clipRect, image,
-                               context.noiseLevel, kDenoiseRadius);
+                               context.noiseLevel, kDenoiseLength);
     }
     if (context.unsharpStrength != 0) {
         QPanorama4Util_unsharp(&context.executor, env, context.clipRect, image, kUnsharpSigmaA,

@@ -46,7 +46,7 @@ Status reduceChromaNoise(ParallelExecutor* executor, Env* env, Image* image) {
     return status == kUnsupported ? kOk : status;  // in this format: smaller than the filter's reach
 }
 
-Status smoothLuma(Pel* pel, Env* env, Image* luma, double level, int32_t radius) {
+Status smoothLuma(Pel* pel, Env* env, Image* luma, double level, int32_t length) {
     GuidedFilterParam param;
     GuidedFilterParam_setDefault(&param);
     GuidedFilter filter;
@@ -54,8 +54,8 @@ Status smoothLuma(Pel* pel, Env* env, Image* luma, double level, int32_t radius)
     GuidedFilter_setPel(&filter, pel);
     Status status = GuidedFilter_init(&filter, luma->width, luma->height, &param);
     if (status == kOk) {
-        status = GuidedFilter_execute(&filter, nullptr, luma, static_cast<float>(level) * 0.5f, radius);
-        if (status == kInvalidArgument && radius <= filter.maxRadius) status = kOk;  // shorter than a line
+        status = GuidedFilter_execute(&filter, nullptr, luma, static_cast<float>(level) * 0.5f, length);
+        if (status == kInvalidArgument && length <= filter.maxLength) status = kOk;  // shorter than a line
     }
     destruct_GuidedFilter(&filter);
     return status;
@@ -74,7 +74,7 @@ Status QPanorama4Util_unsharp(ParallelExecutor* executor, Env* env, const int32_
 }
 
 Status QPanorama4Util_denoise(ParallelExecutor* executor, Pel* pel, Env* env, const int32_t* rect,
-                              Image* image, double level, int32_t radius) {
+                              Image* image, double level, int32_t length) {
     if (isEmpty(rect)) return kOk;
     if (!isSemiplanar420(image->format)) return kUnsupported;
     Image part, luma;
@@ -82,7 +82,7 @@ Status QPanorama4Util_denoise(ParallelExecutor* executor, Pel* pel, Env* env, co
     if (status == kOk) status = viewOf(Image_initSubImageY, &luma, image, rect);
     if (status != kOk) return status;
     const Status ofChroma = reduceChromaNoise(executor, env, &part);
-    const Status ofLuma = smoothLuma(pel, env, &luma, level, radius);
+    const Status ofLuma = smoothLuma(pel, env, &luma, level, length);
     return ofChroma != kOk ? ofChroma : ofLuma;
 }
 

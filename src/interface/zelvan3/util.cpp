@@ -46,9 +46,9 @@ struct FillBlankContext {
     ParallelExecutor executor;
     Pel pel;
 };
-constexpr uint32_t kDocumentedFillBlankBytes = 855324;
+constexpr uint32_t kLeastFillBlankBytes = 855324;
 constexpr uint32_t kFillBlankBytes =
-    alignUp(std::max<uint32_t>(sizeof(FillBlankContext), kDocumentedFillBlankBytes), 16u);
+    alignUp(std::max<uint32_t>(sizeof(FillBlankContext), kLeastFillBlankBytes), 16u);
 
 Status runFillBlank(FillBlankContext* work, const kavori_Zelvan3_Rect* content, Image* image) {
     construct_Pel(&work->pel, &work->env);
@@ -78,7 +78,7 @@ int32_t kavori_Zelvan3_noiseReduction(kavori_Zelvan3* panorama, kavori_ImageData
     return filterImage(panorama, image, level != 0,
                        [&](Workers workers, Env* env, const int32_t* rect, Image* target) {
                            return QPanorama4Util_denoise(workers.executor, workers.pel, env, rect, target,
-                                                         level, kDenoiseRadius);
+                                                         level, kDenoiseLength);
                        });
 }
 
@@ -158,7 +158,7 @@ int32_t kavori_Zelvan3_imageCopy(kavori_ImageDataEx* destination, const kavori_I
 }
 
 int32_t kavori_Zelvan3_getBufferSize_forFillBlank(int32_t width, int32_t, const char* format) {
-    constexpr int32_t kRows = 64, kReserve = kDocumentedFillBlankBytes + (15 << 20);
+    constexpr int32_t kRows = 64, kReserve = kLeastFillBlankBytes + (15 << 20);
     const int64_t rows = Image_getSize(width, kRows, Image_getImageFormat(format), kTotalBytes);
     const int64_t size = rows + (int64_t{width} * 3 + 2) * 8 + kReserve;
     return size >= kReserve && size <= 0x7FFFFFFF ? static_cast<int32_t>(size) : kInvalidArgument;

@@ -220,7 +220,7 @@ Status JpegDec_nextMCULine(JpegDec* dec, int32_t resync) {
     bool sound = true;
     for (int32_t s = 0; s < dec->scanCount; ++s) {
         end = decodeUpperRow(dec, s, end);
-        sound = sound && decodeLowerRows(dec->scans[s]);
+        if (sound) sound = decodeLowerRows(dec->scans[s]);
     }
     return kOk;
 }

@@ -3,8 +3,7 @@
 // 16-bit lanes.
 #include "jpeg/encoder/forward_dct.h"
 
-#include <algorithm>
-
+#include "core/numbers.h"
 #include "jpeg/dct_tables.h"
 
 namespace KAV_ENGINE {
@@ -80,7 +79,7 @@ Status JpegEncFunc_forwardDCT_SIMD(int16_t* coefficients, const uint8_t* samples
     for (int32_t i = 0; i < 64; ++i) {
         // Q2 with the fraction rounded up from 3/4.
         const int32_t quotient = (((b[i] * divisors[i]) >> 16) + 1) >> 2;
-        coefficients[i] = static_cast<int16_t>(std::clamp(quotient, -32768, 32767));
+        coefficients[i] = toInt16(quotient);
     }
     return kOk;
 }
