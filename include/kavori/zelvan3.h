@@ -1,7 +1,7 @@
 /* The panorama engine: stitches the frames of a turning camera, inside a work buffer that the caller
    provides.
 
-   A panorama to the right, over half a turn:
+   A panorama to the right, over half a turn; the canvas has room for that and for one frame:
 
      kavori_Zelvan3_InitParam param = {.inputFormat = "YUV420_SEMIPLANAR",
                                        .outputFormat = "YUV420_SEMIPLANAR",
@@ -9,7 +9,7 @@
                                        .direction = KAVORI_SWEEP_RIGHT,
                                        .inputWidth = 1280, .inputHeight = 720,
                                        .aovx = 60.0, .aovy = 36.0,
-                                       .goalAngle = 180.0};
+                                       .goalAngle = 240.0};
      int32_t size = kavori_Zelvan3_getBufferSize(&param);
      kavori_Zelvan3_initialize(&panorama, malloc(size), size, &param);
      kavori_Zelvan3_start(&panorama);
@@ -36,7 +36,8 @@
      0x80000010  this format or function is not supported
      0xC0000000  the work buffer is missing or too small, or was not given back completely
 
-   The calls on one instance come from one thread at a time; each spreads its work over all processors. */
+   The calls on one instance come from one thread at a time; each spreads its work over all processors. The
+   times of its steps go to the error stream. */
 #ifndef KAVORI_ZELVAN3_H
 #define KAVORI_ZELVAN3_H
 
@@ -73,7 +74,8 @@ typedef struct kavori_Zelvan3_InitParam {
     int32_t inputWidth, inputHeight;
     double aovx, aovy;      /* the camera's angles of view across a frame's width and height, in degrees */
     int32_t outputRotation; /* degrees from the frames to the upright picture: 0, 90, 180 or 270 */
-    double goalAngle;       /* degrees that the canvas has room for; 360 and 1.4 times aovx to close a loop */
+    double goalAngle;       /* degrees that the canvas has room for: the turn and one frame; to close a loop,
+                               360 and 1.4 times aovx */
 } kavori_Zelvan3_InitParam;
 
 typedef struct kavori_Zelvan3_Rect {
@@ -82,7 +84,8 @@ typedef struct kavori_Zelvan3_Rect {
 
 const char* kavori_Zelvan3_getVersion(void);
 
-/* Bytes of work buffer for a panorama; 0x80000001 for a record that describes none. */
+/* Bytes of work buffer for a panorama; a ShrinkRatio below 4 can take more. 0x80000001 for a record that
+   describes none. */
 int32_t kavori_Zelvan3_getBufferSize(const kavori_Zelvan3_InitParam* param);
 int32_t kavori_Zelvan3_initialize(kavori_Zelvan3* panorama, void* buffer, int32_t size,
                                   const kavori_Zelvan3_InitParam* param);
@@ -96,7 +99,8 @@ int32_t kavori_Zelvan3_finalize(kavori_Zelvan3* panorama);
 int32_t kavori_Zelvan3_start(kavori_Zelvan3* panorama);
 int32_t kavori_Zelvan3_startForUtil(kavori_Zelvan3* panorama);
 
-/* The picture to draw into, in the output format; it is cleared, and must stay until end or the next one. */
+/* The picture to draw into, in the output format. It is cleared, and belongs to the workers until end or the
+   next one, between calls too. Set it as soon as the direction is known: only three frames wait for it. */
 int32_t kavori_Zelvan3_getRecommendedOutputSize(kavori_Zelvan3* panorama, int32_t* width, int32_t* height);
 int32_t kavori_Zelvan3_setOutputImage(kavori_Zelvan3* panorama, const kavori_ImageData* canvas);
 
@@ -123,7 +127,7 @@ int32_t kavori_Zelvan3_getPreviewImage(kavori_Zelvan3* panorama, kavori_ImageDat
 enum {
     KAVORI_END_CLOSE_LOOP = 0, /* join the ends when the sweep made a full turn */
     KAVORI_END_OPEN = 1,
-    KAVORI_END_ABANDON = 2 /* give back the memory only */
+    KAVORI_END_ABANDON = 2 /* draw what still waits, and give back the memory */
 };
 
 /* Draws what still waits and finishes the picture. *outcome is 0 when the ends were joined to a loop, 1 when
@@ -132,18 +136,19 @@ enum {
    canvas too short to show enough of the beginning again (see goalAngle); 0x80000001 when the canvas has no
    room for both. The picture is good all the same, and cut to one turn. */
 int32_t kavori_Zelvan3_end(kavori_Zelvan3* panorama, int32_t mode, int32_t* outcome);
-/* A sweep angle known from elsewhere, in degrees, for end; without one it is taken from the canvas. */
+/* For end: the angle from the first frame to the last, in degrees, where it is known from elsewhere. It is
+   not the way there and back. Without one it is taken from the canvas. */
 int32_t kavori_Zelvan3_setOutputAngleHw(kavori_Zelvan3* panorama, double angle);
 
 typedef struct kavori_Zelvan3_Info360 {
-    double sweptAngle; /* degrees */
+    double sweptAngle; /* degrees; below 0 when the camera went back beyond its start, 0 for up and down */
     int32_t closure;   /* how well the ends matched, 0 to 32640 */
     int32_t reserved;
 } kavori_Zelvan3_Info360;
 
 typedef struct kavori_Zelvan3_StitchingInfo {
     int32_t attachNum; /* frames */
-    int32_t drawNum;   /* frames that are in the picture */
+    int32_t drawNum;   /* frames that are in the picture, besides the first */
     double maxMovDraw; /* the largest and the mean angle between frames in the picture, in degrees */
     double aveMovDraw;
     double aveMovAll;      /* the mean angle of all frames to the nearest one in the picture */
@@ -220,7 +225,8 @@ int32_t kavori_Zelvan3_setDistortionCorrectionParam(kavori_Zelvan3* panorama, do
                                                     double k4);
 int32_t kavori_Zelvan3_getDistortionCorrectionParam(kavori_Zelvan3* panorama, double* k1, double* k2,
                                                     double* k3, double* k4);
-/* Squeezes frames of horizontal sweeps towards their sides; negative, as at first: chosen by the lens. */
+/* Squeezes frames of horizontal sweeps towards their sides; negative, as at first: chosen by the lens.
+   Without a lens distortion it does nothing. */
 int32_t kavori_Zelvan3_settranslationCancelParam(kavori_Zelvan3* panorama, double value);
 
 /* ---------------------------------------------------------------------------------------------- sensors */
@@ -230,7 +236,7 @@ int32_t kavori_Zelvan3_settranslationCancelParam(kavori_Zelvan3* panorama, doubl
 enum {
     KAVORI_SENSOR_UNUSED = 0, /* at first: the pixels are searched without the sensors' help */
     KAVORI_SENSOR_HINT = 1,   /* the sensors say where the pixels are searched */
-    KAVORI_SENSOR_ONLY = 2
+    KAVORI_SENSOR_ONLY = 2    /* for a whole capture */
 };
 int32_t kavori_Zelvan3_setSensorMode(kavori_Zelvan3* panorama, int32_t mode);
 
@@ -240,17 +246,19 @@ typedef struct kavori_Zelvan3_GyroscopeData {
 } kavori_Zelvan3_GyroscopeData;
 
 /* Between start and end, before the frame that they lead up to: gyroscope samples in order, or the latest
-   rotation vector, whose first three values are a quaternion's x, y and z. */
+   rotation vector: x, y and z of a quaternion, negated where its w is below 0. */
 int32_t kavori_Zelvan3_setGyroscopeData(kavori_Zelvan3* panorama, const kavori_Zelvan3_GyroscopeData* samples,
                                         int32_t count);
 int32_t kavori_Zelvan3_setRotationVector(kavori_Zelvan3* panorama, const double* vector, int32_t count);
-/* Gravity in the device's axes, for a device held upright (an output rotation of 90). */
+/* Gravity in the device's axes, before the first frame, for a device held upright (output rotation 90). */
 int32_t kavori_Zelvan3_setInitialRotationByGravity(kavori_Zelvan3* panorama, double x, double y, double z);
 
 /* ------------------------------------------------------------------------------------- finished pictures */
 
-/* Work on whole pictures in the input format, with the threads of start or startForUtil if there are any. A
-   level or strength of 0 changes nothing, and a filter that the picture is too small for is left out.
+/* Work on whole pictures in the input format, which must be semi-planar, with the threads of start or
+   startForUtil if there are any. A level or strength of 0 changes nothing, and a filter that the picture is
+   too small for is left out. What is blank around a panorama bleeds into it: copy the clipping rectangle out
+   first.
 
    `level` has two scales:
 
@@ -267,8 +275,9 @@ int32_t kavori_Zelvan3_noiseReduction_unsharpMask(kavori_Zelvan3* panorama, kavo
 int32_t kavori_Zelvan3_distortionCorrection(kavori_Zelvan3* panorama, kavori_ImageData* destination,
                                             const kavori_ImageData* source);
 
-/* Joins the ends of a canvas that shows the same `overlapWidth` columns at both. loopRect receives left, top,
-   right and bottom of the loop. */
+/* Joins the ends of a canvas that shows the same `overlapWidth` columns at both. That is the clipping
+   rectangle's width less that of a turn, the canvas's * 360 / goalAngle. loopRect receives left, top, right
+   and bottom of the loop. */
 int32_t kavori_Zelvan3_makePanorama360(kavori_Zelvan3* panorama, const kavori_ImageData* canvas,
                                        int32_t overlapWidth, int32_t loopRect[4]);
 int32_t kavori_Zelvan3_makePanorama360internal(kavori_Zelvan3* panorama,

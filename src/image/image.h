@@ -73,7 +73,8 @@ Status Image_initSubImageUV(Image* view, const Image* source, int32_t x, int32_t
                             int32_t height) KAV_SYMBOL(Image_initSubImageUV);
 
 // A destination that describes foreign memory must have the source's size and format already; one that owns
-// its pixels cannot take a view of them.
+// its pixels cannot take a view of them. Neither copy touches images that share plane 0; other views must not
+// overlap.
 Status Image_copy(Image* destination, const Image* source) KAV_SYMBOL(Image_copy);
 
 // Copies a rectangle of `source` to (x, y). Both positions must lie on the format's block grid.

@@ -1,6 +1,9 @@
 // Conversions between pixel formats. The destination is initialised already, with its format; what both
 // images hold of the rectangle is converted. A null rectangle, where a const one is taken, is the whole
 // source. A format that an operation cannot place gives kUnsupported.
+//
+// Interleaved YUV is written without gaps between rows, whatever the destination's pitch. Most functions take
+// red to come first in kBgr888 too.
 #pragma once
 
 #include "image/image.h"

@@ -40,7 +40,8 @@ int32_t ImageProc_filterRank_getBufferSize(int32_t width, int32_t height, ImageF
 // has the destination's pixel layout; a kUint8 destination also takes the luma of a YUV image.
 Status ImageProc_resizeImage(ImageProc* proc, Image* dst, const Image* src) KAV_SYMBOL(ImageProc_resizeImage);
 
-// Reduces by averaging the area that each destination pixel covers.
+// Reduces by averaging the area that each destination pixel covers. kRgb888 and kBgr888 take whole blocks
+// from the top left, and leave out the rest.
 Status ImageProc_shrinkImage(ImageProc* proc, Image* dst, const Image* src) KAV_SYMBOL(ImageProc_shrinkImage);
 
 // Gaussian blurs with `sigma` in pixels, in place too. pgaussBlur takes YUV images apart, blurs chroma with
