@@ -199,7 +199,7 @@ Status runInline(const PelKernelDesc* desc, void* arg, int32_t globalSize, PelKe
 }
 
 Status Pel_execute(Pel* pel, const PelKernelDesc* desc, void* arg, int32_t globalSize) {
-    if (!pel || globalSize == 0 || !atomicGet(&pel->initialised)) {  // of no items, the arguments are checked
+    if (!pel || globalSize == 0 || !atomicGet(&pel->initialised)) {  // no items: only arguments are checked
         return Pel_enqueueKernel(globalSize == 0 ? nullptr : pel, desc, arg, globalSize, 0, nullptr, nullptr);
     }
     return runToEnd(pel, desc, arg, globalSize);
