@@ -41,9 +41,9 @@ Status construct_QPanorama4(QPanorama4* panorama, Env* env) {
     panorama->shiftRatio = 0.02;
     panorama->gyroTime = -1;
     panorama->prevCenterX = panorama->prevCenterY = kNoCenter;
-    for (Mvec8Real* rotation :
-         {&panorama->relativeSensor, &panorama->sensorBase, &panorama->sensorLatest, &panorama->gyroRotation,
-          &panorama->gravityRotation, &panorama->baseRotation, &panorama->currentRotation}) {
+    for (Mvec8Real* rotation : {&panorama->relativeSensor, &panorama->sensedRotation, &panorama->sensorBase,
+                                &panorama->sensorLatest, &panorama->gyroRotation, &panorama->gravityRotation,
+                                &panorama->baseRotation, &panorama->currentRotation}) {
         Mvec8Real_setIdentity(rotation);
     }
     construct_Image(&panorama->workFrame, heap);

@@ -51,8 +51,10 @@ struct QPanorama4 {
     const double* lens3;  // lens3Params while that lens model is on
     double lens3Params[4];
     int32_t sensorPending;
-    Mvec8Real relativeSensor;  // since the last frame
+    Mvec8Real relativeSensor;  // since the last frame that came with samples
+    Mvec8Real sensedRotation;  // of that frame
     Mvec8Real sensorBase, sensorLatest;
+    int32_t hasSensed;       // whether a frame came with samples
     Mvec8Real gyroRotation;  // summed up since the last frame
     int64_t gyroTime;        // of the last sample, in nanoseconds; -1 without one
     Mvec8Real gravityRotation;

@@ -95,7 +95,8 @@ Status QPanorama4_setInitialRotationByGravity(QPanorama4* panorama, double, doub
     if (panorama->outputRotation != 90) return kOk;
     QPanorama4ImageQueue* queue = &panorama->imageStage.queue;
     const Status drawn = finishDraw(queue);  // its workers read the offset
-    const double roll = RawDouble_atan2(z, y);
+    // A sweep up or down begins where the camera looks.
+    const double roll = movesAlongX(panorama->sweepSense) ? 0.0 : RawDouble_atan2(z, y);
     panorama->gravityRotation = aboutY(-roll);
     queue->pitchOffset = -roll;
     return drawn;

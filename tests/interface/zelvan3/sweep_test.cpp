@@ -19,7 +19,8 @@ struct SweepCase {
     int32_t rotation = 0;     // of the output; the camera is tilted the other way
     double distortion = 0.0;  // motion is measured on the full frames then
     int32_t frames = 10;
-    int32_t workers = 0;  // 0: as many as the instance takes
+    int32_t workers = 0;                       // 0: as many as the instance takes
+    int32_t firstSensed = 0, sensedEvery = 1;  // the frames that come with samples
 };
 
 // No hand turns evenly.
@@ -55,7 +56,9 @@ void tellSensors(Panorama& panorama, Sensors sensors, const Pose& from, const Po
         const double quaternion[] = {c - s, -c - s, c - s, c + s};
         const double sign = quaternion[3] < 0.0 ? -1.0 : 1.0;
         const double vector[] = {sign * quaternion[0], sign * quaternion[1], sign * quaternion[2]};
-        ASSERT_EQ(kOk, kavori_Zelvan3_setRotationVector(panorama, vector, 3));
+        for (int32_t i = 0; i < 2; ++i) {  // sensors are faster than the camera
+            ASSERT_EQ(kOk, kavori_Zelvan3_setRotationVector(panorama, vector, 3));
+        }
     }
 }
 
@@ -87,7 +90,10 @@ Result sweep(const SweepCase& test, const Settings& settings) {
     double angle = 0.0;
     for (int32_t i = 0; i < test.frames; ++i) {
         const Pose pose = poseAt(test.direction, angle, test.rotation);
-        tellSensors(panorama, test.sensors, last, pose, i);
+        if (i >= test.firstSensed && (i - test.firstSensed) % test.sensedEvery == 0) {
+            tellSensors(panorama, test.sensors, last, pose, i);
+            last = pose;
+        }
         int32_t stop = -1;
         EXPECT_EQ(kOk, panorama.attach(pose, &stop)) << "frame " << i;
         EXPECT_EQ(0, stop) << "frame " << i;
@@ -95,7 +101,6 @@ Result sweep(const SweepCase& test, const Settings& settings) {
             panorama.provideCanvas();
             result.base = {.yaw = pose.yaw, .pitch = pose.pitch};
         }
-        last = pose;
         angle += kSteps[i % std::size(kSteps)];
     }
     int32_t direction = 0;
@@ -204,6 +209,14 @@ const SweepCase kSweepCases[] = {
     {"GyroscopeHint", KAVORI_SWEEP_LEFT, KAVORI_SWEEP_ANY, KAVORI_SENSOR_HINT, Sensors::gyroscope},
     {"GyroscopeOnly", KAVORI_SWEEP_UP, KAVORI_SWEEP_ANY, KAVORI_SENSOR_ONLY, Sensors::gyroscope},
     {"RotationVectorOnly", KAVORI_SWEEP_RIGHT, KAVORI_SWEEP_ANY, KAVORI_SENSOR_ONLY, Sensors::rotationVector},
+    {.name = "LateRotationVector",
+     .direction = KAVORI_SWEEP_RIGHT,
+     .sensors = Sensors::rotationVector,
+     .firstSensed = 2},
+    {.name = "SlowRotationVector",
+     .direction = KAVORI_SWEEP_RIGHT,
+     .sensors = Sensors::rotationVector,
+     .sensedEvery = 3},
     {.name = "LensDistortion", .direction = KAVORI_SWEEP_RIGHT, .distortion = -0.08},
     {.name = "RightTurnedBy90", .direction = KAVORI_SWEEP_RIGHT, .rotation = 90},
     {.name = "UpTurnedBy90", .direction = KAVORI_SWEEP_UP, .rotation = 90},

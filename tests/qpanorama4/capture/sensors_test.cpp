@@ -75,6 +75,9 @@ TEST_F(SensorsTest, UseGravityForUprightDevicesOnly) {
     QPanorama4_setInitialRotationByGravity(&panorama_, 0.0, 0.0, 9.8);
     expectNear(turned(0.0, -kPi / 2.0, 0.0), panorama_.gravityRotation);
     EXPECT_NEAR(-kPi / 2.0, panorama_.imageStage.queue.pitchOffset, 1e-12);
+    panorama_.sweepSense = kSceneLeft;  // up or down for the user
+    QPanorama4_setInitialRotationByGravity(&panorama_, 0.0, 0.0, 9.8);
+    expectNear(turned(0.0, 0.0, 0.0), panorama_.gravityRotation);
 }
 
 TEST_F(SensorsTest, ChooseOneLensModel) {
