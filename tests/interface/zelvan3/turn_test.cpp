@@ -1,5 +1,6 @@
 // Captures that go all the way round: the panorama has to become a loop.
 #include <algorithm>
+#include <cmath>
 #include <cstdlib>
 
 #include "interface/zelvan3/panorama.h"
@@ -20,28 +21,41 @@ struct Turn {
     int32_t outcome = -1;
     kavori_Zelvan3_Rect rect = {};
 
-    Turn(int32_t direction, double goalAngle)
+    Turn(int32_t direction, double goalAngle, bool isUnsteady = false)
         : panorama({.direction = direction, .width = 240, .height = 180, .goalAngle = goalAngle}) {
         constexpr double kStep = 11.0, kEnd = 375.0;
         EXPECT_EQ(kOk, kavori_Zelvan3_start(panorama));
         const double sign = direction == KAVORI_SWEEP_RIGHT ? 1.0 : -1.0;
         for (double angle = 0.0; angle < kEnd; angle += kStep) {
+            Pose pose = {.yaw = sign * angle, .pitch = angle / 400.0};
+            if (isUnsteady) {
+                pose.pitch = angle / 40.0;
+                pose.roll = 4.0 * std::sin(angle / 20.0);
+                panorama.camera.exposure = 1.0 - 0.25 * angle / kEnd;
+            }
             int32_t stop;
-            EXPECT_EQ(kOk, panorama.attach({.yaw = sign * angle, .pitch = angle / 400.0}, &stop));
+            EXPECT_EQ(kOk, panorama.attach(pose, &stop));
             panorama.provideCanvas();
         }
         status = kavori_Zelvan3_end(panorama, KAVORI_END_CLOSE_LOOP, &outcome);
         EXPECT_EQ(kOk, kavori_Zelvan3_getClippingRect(panorama, &rect));
         const int32_t width = panorama.canvas->width;
         EXPECT_NEAR(rect.right - rect.left, std::min(width - 48.0, width * 360.0 / goalAngle), 16);
-        EXPECT_GT(rect.bottom - rect.top, 120);
+        EXPECT_GT(rect.bottom - rect.top, isUnsteady ? 90 : 120);
     }
 };
 
 TEST(Zelvan3Turn, BecomesALoop) {
-    for (const int32_t direction : {KAVORI_SWEEP_RIGHT, KAVORI_SWEEP_LEFT}) {
-        SCOPED_TRACE(direction);
-        const Turn turn(direction, 440.0);
+    const struct {
+        const char* name;
+        int32_t direction;
+        bool isUnsteady;
+    } cases[] = {{"to the right", KAVORI_SWEEP_RIGHT, false},
+                 {"to the left", KAVORI_SWEEP_LEFT, false},
+                 {"by hand, in fading light", KAVORI_SWEEP_RIGHT, true}};
+    for (const auto& test : cases) {
+        SCOPED_TRACE(test.name);
+        const Turn turn(test.direction, 440.0, test.isUnsteady);
         EXPECT_EQ(kOk, turn.status);
         EXPECT_EQ(0, turn.outcome);
         const kavori_Zelvan3_Rect& rect = turn.rect;
