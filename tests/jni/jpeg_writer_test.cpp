@@ -37,6 +37,14 @@ class JpegWriter : public testing::Test {
     FILE* file_ = std::tmpfile();
 };
 
+// The last tables are the picture's own, behind those of its thumbnail.
+TEST_F(JpegWriter, HalvesChromaAndCodesFinely) {
+    ASSERT_EQ(0, encode(nullptr));
+    const std::string jpeg = written();
+    EXPECT_EQ(0x22, jpeg[jpeg.rfind("\xFF\xC0") + 11]);  // luma blocks for one of chroma
+    EXPECT_EQ(4, jpeg[jpeg.rfind("\xFF\xDB") + 5]);      // the first step of luma
+}
+
 TEST_F(JpegWriter, PutsSegmentsInTheirOrder) {
     const std::string first("\xFF\xE4\0\5one", 7), second("\xFF\xE3\0\5two", 7);
     ASSERT_EQ(0, encode(nullptr, {{first.data(), 7, -1}, {second.data(), 7, -1}}));
