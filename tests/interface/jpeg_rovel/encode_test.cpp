@@ -266,12 +266,13 @@ TEST(JpegRovelEncode, TellsAtTheLatestInFinalizeThatAFileIsLost) {
 }
 
 TEST(JpegRovelEncode, EstimatesTheSize) {
+    constexpr kavori_JpegRovel_EncodeParam kCoarse = {16, 16, 3, 100};  // the thumbnail is much of the file
     for (const bool withThumbnail : {false, true}) {
         Codec codec(KAVORI_JPEG_ENCODE_WITH_EXIF, 400, 300);
         Picture picture = slopes(400, 300);
         int32_t expected = 0;
         const Bytes jpeg =
-            encode(codec, picture, kFine, KAVORI_JPEG_ENCODE_WITH_EXIF, [&](kavori_JpegRovel* codec) {
+            encode(codec, picture, kCoarse, KAVORI_JPEG_ENCODE_WITH_EXIF, [&](kavori_JpegRovel* codec) {
                 if (withThumbnail) kavori_JpegRovel_setExifThumbnail(codec, 160, 120);
             });
         const kavori_ImageData input = picture.data();
@@ -336,8 +337,10 @@ TEST(JpegRovelEncode, PutsAThumbnailIntoTheExifSegment) {
 
 TEST(JpegRovelEncode, LowersTheQualityOfALargeThumbnail) {
     Codec codec(KAVORI_JPEG_ENCODE_WITH_EXIF, 320, 240);
+    Picture picture = noise(320, 240);
+    for (uint8_t& sample : picture.pixels) sample = sample < 128 ? 0 : 255;
     const Bytes jpeg =
-        encode(codec, noise(320, 240), {8, 8, 3, 20}, KAVORI_JPEG_ENCODE_WITH_EXIF,
+        encode(codec, picture, {8, 8, 3, 20}, KAVORI_JPEG_ENCODE_WITH_EXIF,
                [](kavori_JpegRovel* codec) { kavori_JpegRovel_setExifThumbnail(codec, 320, 240); });
     const Bytes thumbnail = thumbnailOf(jpeg);
     EXPECT_LT(thumbnail.size(), 65536u);

@@ -119,7 +119,7 @@ class UprightGalleryTest : public GalleryTest {
 };
 
 TEST_F(UprightGalleryTest, TakesTheScaleOfTheFrames) {
-    ASSERT_EQ(kOk, write({0, 0, 320, 900}));
+    ASSERT_EQ(kOk, write({0, 0, 320, 600}));
     EXPECT_NEAR(60.0, 320 * 360.0 / info_.wholeWidth, 4.0);
 }
 
