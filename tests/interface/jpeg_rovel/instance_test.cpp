@@ -45,6 +45,32 @@ TEST(JpegRovel, NeedsAWorkBuffer) {
     EXPECT_EQ(kWrong, code(kavori_JpegRovel_start(nullptr)));
 }
 
+// finalize leaves the handle null. All other arguments are zeros.
+template <class... Arguments>
+void callAfterFinalize(int32_t (*function)(kavori_JpegRovel*, Arguments...)) {
+    kavori_JpegRovel codec = nullptr;
+    EXPECT_EQ(kWrong, code(function(&codec, Arguments{}...)));
+}
+
+TEST(JpegRovel, RefusesAllCallsAfterFinalize) {
+    const auto callAll = [](auto... functions) { (callAfterFinalize(functions), ...); };
+    callAll(kavori_JpegRovel_setFunction, kavori_JpegRovel_setImageFormat, kavori_JpegRovel_getImageFormat,
+            kavori_JpegRovel_start, kavori_JpegRovel_process, kavori_JpegRovel_stop,
+            kavori_JpegRovel_getErrorStatus, kavori_JpegRovel_setInputFile, kavori_JpegRovel_setInputData,
+            kavori_JpegRovel_setOutputImage, kavori_JpegRovel_setOutputImageEx,
+            kavori_JpegRovel_setDecodeParam, kavori_JpegRovel_getDecodeParam, kavori_JpegRovel_setTargetRect,
+            kavori_JpegRovel_getImageSize, kavori_JpegRovel_getFitSize, kavori_JpegRovel_setInputImage,
+            kavori_JpegRovel_setInputImageEx, kavori_JpegRovel_setOutputFile, kavori_JpegRovel_setOutputData,
+            kavori_JpegRovel_setEncodeParam, kavori_JpegRovel_getEncodeParam,
+            kavori_JpegRovel_getExpectedOutputSize, kavori_JpegRovel_getOutputSize,
+            kavori_JpegRovel_getOutputData, kavori_JpegRovel_setExifThumbnail,
+            kavori_JpegRovel_setDcfThumbnail, kavori_JpegRovel_setExifMakernote,
+            kavori_JpegRovel_setTiffEndian, kavori_JpegRovel_setAppSegment, kavori_JpegRovel_getTiffEndian,
+            kavori_JpegRovel_getExifTagCount, kavori_JpegRovel_getExifTagsInfo,
+            kavori_JpegRovel_getAppSegmentInfo, kavori_JpegRovel_getAppSegmentPartial,
+            kavori_JpegRovel_setExifTagUint8, kavori_JpegRovel_getExifTagUint8);
+}
+
 TEST(JpegRovel, KeepsItsCallsInOrder) {
     Codec codec(1 | 2 | 64 | 128);
     Picture picture = slopes(64, 64);
