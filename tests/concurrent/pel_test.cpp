@@ -83,6 +83,20 @@ TEST_P(PelTeamTest, RunsEveryItemOnce) {
     }
 }
 
+// Each thread waits for the others; one alone would wait in vain.
+TEST_P(PelTeamTest, WorksOnAllThreadsAtOnce) {
+    start(GetParam());
+    const int32_t count = GetParam().workers;
+    std::atomic<int32_t> met = 0;
+    const auto meet = [&](int32_t) {
+        ++met;
+        for (int32_t i = 0; i < 5000 && met < count; ++i)
+            std::this_thread::sleep_for(std::chrono::milliseconds(1));
+        return met == count ? kOk : kBroken;
+    };
+    EXPECT_EQ(kOk, forItems(pel, count, meet));
+}
+
 uint32_t processorsOfThisThread() {
     cpu_set_t set;
     EXPECT_EQ(0, sched_getaffinity(0, sizeof set, &set));

@@ -1,7 +1,8 @@
 // The instance: its buffer, the order of its calls, its settings and the metadata.
-#include "interface/jpeg_rovel/jpeg_codec.h"
-
 #include <algorithm>
+
+#include "interface/jpeg_rovel/context.h"
+#include "interface/jpeg_rovel/jpeg_codec.h"
 
 namespace KAV_ENGINE {
 namespace {
@@ -69,6 +70,13 @@ TEST(JpegRovel, RefusesAllCallsAfterFinalize) {
             kavori_JpegRovel_getExifTagCount, kavori_JpegRovel_getExifTagsInfo,
             kavori_JpegRovel_getAppSegmentInfo, kavori_JpegRovel_getAppSegmentPartial,
             kavori_JpegRovel_setExifTagUint8, kavori_JpegRovel_getExifTagUint8);
+}
+
+TEST(JpegRovel, SharesItsWork) {
+    Codec codec(KAVORI_JPEG_ENCODE);
+    auto* context = reinterpret_cast<JpegRovelContext*>(*static_cast<kavori_JpegRovel*>(codec));
+    EXPECT_EQ(std::min(Syscall_getNumberOfProcessors(&context->env), 16),
+              Pel_getNumberOfWorkers(&context->pel));
 }
 
 TEST(JpegRovel, KeepsItsCallsInOrder) {
