@@ -48,10 +48,6 @@ ThumbnailFit fitThumbnail(const JpegRovelContext* context) {
     ThumbnailFit fit = {};
     fit.width = hasMargins ? kDcfWidth : context->thumbnailWidth;
     fit.height = hasMargins ? kDcfHeight : context->thumbnailHeight;
-    if (width == fit.width && height == fit.height) {
-        fit.scale = kOne;
-        return fit;
-    }
     fit.scale = std::min((width / 2 + fit.width * kOne) / width, (height / 2 + fit.height * kOne) / height);
     const auto scaled = [&](int32_t size, int32_t rounding) {
         return static_cast<int32_t>((int64_t{fit.scale} * size + rounding) >> 15);
