@@ -109,11 +109,6 @@ Status fetchMakerNote(JpegRovelContext* context) {
     if (!note) return kOk;
     int32_t position, size = kMostMakerNoteBytes;
     Exif_getMakerNoteOffset(context->exif, &position);
-    // As if the note were the last entry. The values of those behind it follow its own.
-    const Exif& ifd = context->exif[kIfdExif];
-    for (int32_t i = Exif_find(&ifd, kTagMakerNote) + 1; i < ifd.count; ++i) {
-        position -= exifLongValueBytes(ifd.entries[i].size);
-    }
     const Status status = callbacks.getMakerNote(callbacks.userContext, position, note.get(), &size);
     if (status != kOk) return status;
     if (size < 0 || size > kMostMakerNoteBytes) return kInvalidArgument;

@@ -243,8 +243,13 @@ Status Exif_setReEntry(Exif* ifds, int32_t index, uint32_t type, uint32_t tag, c
 }
 
 Status Exif_getMakerNoteOffset(const Exif* ifds, int32_t* position) {
-    const int32_t size0 = ifds[kIfd0].ifdSize, sizeExif = ifds[kIfdExif].ifdSize;
-    *position = 12 + (size0 > 0 ? size0 + 14 : 8) + (sizeExif > 0 ? sizeExif + 6 : 0);
+    const Exif& exif = ifds[kIfdExif];
+    const int32_t size0 = ifds[kIfd0].ifdSize;
+    *position = 12 + (size0 > 0 ? size0 + 14 : 8) + (exif.ifdSize > 0 ? exif.ifdSize + 6 : 0);
+    // The IFD ends with its long values, in the order of the entries.
+    for (int32_t i = Exif_find(&exif, kTagMakerNote); i < exif.count; ++i) {
+        *position -= exifLongValueBytes(exif.entries[i].size);
+    }
     return kOk;
 }
 

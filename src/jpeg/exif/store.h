@@ -115,7 +115,7 @@ Status Exif_setEntry(Exif* ifds, int32_t index, uint32_t type, uint32_t tag, con
 // Gives the first entry with the tag another value.
 Status Exif_setReEntry(Exif* ifds, int32_t index, uint32_t type, uint32_t tag, const void* data,
                        int32_t count) KAV_SYMBOL(Exif_setReEntry);
-// Position in the file of the first byte behind the Exif IFD: there the maker note's value will stand.
+// Position in the file at which the maker note's value will stand when it is longer than 4 bytes.
 Status Exif_getMakerNoteOffset(const Exif* ifds, int32_t* position) KAV_SYMBOL(Exif_getMakerNoteOffset);
 
 // Reads the APP1 payload of `length` bytes at which the stream stands. `ifds` is a list of five addresses;
