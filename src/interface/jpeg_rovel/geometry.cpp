@@ -48,12 +48,12 @@ int64_t visibleMcus(const Axis& axis, const DecodeLevel& level) {
         (ceilPixel(source(end)) + mcuSize - 1) / mcuSize - (source(begin) >> 15) / mcuSize, 0);
 }
 
-// The output pixels that the picture covers along one axis, from its offset on.
+// The output pixels that the picture covers along one axis, from its offset on; it always shows in one.
 int32_t coveredPixels(int32_t size, int32_t scale, int32_t offset, int32_t output) {
     const DecodeLevel level = decodeLevel(scale);
     const int64_t exact = int64_t{offset} * kOne + (int64_t{level.reduce(size)} * scale << level.shift);
     const int64_t edge = output > ceilPixel(exact) ? exact >> 15 : ceilPixel(exact);
-    return static_cast<int32_t>(std::min<int64_t>(edge, output) - offset);
+    return static_cast<int32_t>(std::max<int64_t>(std::min<int64_t>(edge, output) - offset, 1));
 }
 
 constexpr int32_t evenMargin(int32_t output, int32_t covered) {

@@ -138,16 +138,18 @@ TEST(JpegRovelDecode, EndsSoonAfterTheData) {
 TEST(JpegRovelDecode, TellsWhatAnOutputWillShow) {
     struct Case {
         const char* format;
+        int32_t pictureHeight;
         uint32_t rotation;
         int32_t width, height;
         int32_t fitWidth, fitHeight, marginX, marginY;
     };
-    const Case cases[] = {{"YUV420_SEMIPLANAR", 0, 1000, 1000, 1000, 750, 0, 124},
-                          {"RGB888", 1, 100, 100, 74, 100, 12, 0},
-                          {"RGB888", 0, 1000, 750, 1000, 750, 0, 0},
-                          {"RGB888", 2, 4000, 3000, 4000, 3000, 0, 0}};
-    const Bytes jpeg = claiming(4000, 3000);
+    const Case cases[] = {{"YUV420_SEMIPLANAR", 3000, 0, 1000, 1000, 1000, 750, 0, 124},
+                          {"RGB888", 3000, 1, 100, 100, 74, 100, 12, 0},
+                          {"RGB888", 3000, 0, 1000, 750, 1000, 750, 0, 0},
+                          {"RGB888", 3000, 2, 4000, 3000, 4000, 3000, 0, 0},
+                          {"RGB888", 3, 0, 100, 100, 100, 1, 0, 50}};
     for (const Case& c : cases) {
+        const Bytes jpeg = claiming(4000, c.pictureHeight);
         Codec codec(KAVORI_JPEG_DECODE, 4000, 3000, c.format);
         const kavori_JpegRovel_DecodeParam turned = param(0, c.rotation);
         kavori_JpegRovel_setDecodeParam(codec, &turned);
