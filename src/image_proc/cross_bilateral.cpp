@@ -55,16 +55,48 @@ Status preciseBoxSum(ImageProc* proc, Image* dst, const Image* src, int32_t size
     return status != kOk ? status : sumColumns<float, double, float>(proc->executor, dst, work, window);
 }
 
+// The sums of `size` samples along each row. The result lies on its side, so a second call sums the columns.
+Status addUpRows(ImageProc* proc, Image* dst, const Image* src, int32_t size) {
+    return forBands(proc->executor, src->height, [&](Band band) {
+        HeapBlock<double> ends(proc->heap, size);
+        if (!ends) return kOutOfMemory;
+        for (int32_t y = band.begin; y < band.end; ++y) {
+            const Stored<float>* row = samplesOf<float>(src, y);
+            const auto at = [&](int32_t x) { return double{row[std::clamp(x, 0, src->width - 1)]}; };
+            // Each window is the end of one block of its size and the start of the next.
+            for (int32_t block = -(size / 2), x = 0; x < src->width; block += size) {
+                double sum = 0;
+                for (int32_t i = size - 1; i >= 0; --i) ends[i] = sum += at(block + i);
+                sum = 0;
+                for (int32_t i = 0; i < size && x < src->width; ++i, ++x) {
+                    samplesOf<float>(dst, x)[y] = static_cast<float>(ends[i] + sum);
+                    sum += at(block + size + i);
+                }
+            }
+        }
+        return kOk;
+    });
+}
+
+// ImageProc_boxSum of floats by additions alone: nothing stays behind of samples that have left the window.
+Status tracelessBoxSum(ImageProc* proc, Image* dst, const Image* src, int32_t size) {
+    ScopedImage turned(proc->heap);
+    Status status = turned.init(kFloat, src->height, src->width);
+    if (status == kOk) status = addUpRows(proc, turned, src, size);
+    return status != kOk ? status : addUpRows(proc, dst, turned, size);
+}
+
 // A scheme tells where its levels lie and how they are blurred; the weight and the share at a distance from a
 // level; the weighted value and weight of a cell of the level images; and what a pixel reads back from them.
 //
 // Below kLeastSigmaForFloatSums the weights of one level lie so far apart that what rounding leaves of the
-// large ones in a running float sum outweighs the small ones, or stands where there are none.
+// large ones in a running float sum outweighs the small ones.
 
 // A cell for each pixel, under a triangular kernel.
 struct FullSize {
     static constexpr int32_t kLevelSpacing = 32, kCellSide = 1, kBoxSums = 2;
     static constexpr double kLeastSigmaForFloatSums = 4;
+    static constexpr BoxSum kBoxSumBelow = preciseBoxSum;
     static constexpr double kTrace = 1e-9;  // keeps the sums of weights above 0
 
     static int64_t squaredExtent(int64_t width, int64_t height) { return width * height; }
@@ -91,7 +123,8 @@ struct FullSize {
 // Cells of 4 x 4 pixels, under a kernel that is nearly a Gaussian.
 struct Grid {
     static constexpr int32_t kLevelSpacing = 42, kCellSide = 4, kBoxSums = 6;
-    static constexpr double kLeastSigmaForFloatSums = 7;  // from there on every guide has a weight
+    static constexpr double kLeastSigmaForFloatSums = 7;  // below, some guides have no weight at all
+    static constexpr BoxSum kBoxSumBelow = tracelessBoxSum;
     // Six box sums multiply by the twelfth power of their size, which would overflow from a size of 400 on. A
     // power of two changes no rounding, and cancels in the quotient.
     static constexpr float kHeadroom = 0x1p-100f;
@@ -160,7 +193,8 @@ class LevelFilter {
         const int32_t extent = isqrt(toInt32(static_cast<double>(Scheme::squaredExtent(columns, rows))));
         const int64_t boxSize = ((int64_t{reach} * extent >> 15) + 1) | 1;
         if (boxSize > kLargestBox) return kInvalidArgument;
-        const BoxSum boxSum = sigma < Scheme::kLeastSigmaForFloatSums ? preciseBoxSum : ImageProc_boxSum;
+        const BoxSum boxSum =
+            sigma < Scheme::kLeastSigmaForFloatSums ? Scheme::kBoxSumBelow : ImageProc_boxSum;
 
         Status status = cells_.init(columns, rows);
         if (status == kOk) status = gathered_.init(src_.width, src_.height);

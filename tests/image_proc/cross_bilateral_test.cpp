@@ -188,8 +188,8 @@ TEST_F(CrossBilateral, TheGridIsBlackOnlyWhereNoWeightIsLeft) {
         ASSERT_EQ(kOk, ImageProc_fastCrossBilateral(&proc_, dst.set(1), src, guide.set(42), reach, sigma));
         EXPECT_TRUE(dst == src) << reach;
     }
-    TestImage wide(kUint8, 256, 128), halves(wide), out(wide);
-    halves.fill([](int32_t x, int32_t) { return x < 128 ? 42 : 21; });  // with and without weight
+    TestImage wide(kUint8, 16000, 4), halves(wide), out(wide);           // wide enough for boxes of 201
+    halves.fill([](int32_t x, int32_t) { return x < 8000 ? 42 : 21; });  // with and without weight
     ASSERT_EQ(kOk, ImageProc_fastCrossBilateral(&proc_, out, wide.set(100), halves, 1638, 5));
     const auto isNoise = [](uint8_t value) { return value != 0 && value != 99 && value != 100; };
     EXPECT_EQ(0, std::ranges::count_if(out.plane(), isNoise));
