@@ -71,6 +71,10 @@ struct StripPlan {
     int32_t restartInterval;
 };
 
+constexpr int32_t ceilDivide(int32_t value, int32_t divisor) {
+    return (value + divisor - 1) / divisor;
+}
+
 struct JpegRovelContext {
     int32_t state;
     JpegDec decoder;
@@ -135,12 +139,6 @@ class Call {
 Status openInput(JpegRovelContext* context, JpegInput* input);
 Status closeInput(JpegInput* input);
 Status openOutput(JpegRovelContext* context);
-
-// Readies the encoder for the main picture, with the parameters that are set now.
-Status beginPicture(JpegRovelContext* context);
-
-// MCU rows [firstRow, endRow) of the image, from left to right.
-Status writeMcuRows(JpegEnc* encoder, const Image* image, int32_t firstRow, int32_t endRow);
 
 // Where and how large the picture appears in the output image.
 struct Placement {

@@ -1,10 +1,11 @@
-// The instance, its settings, and the calls that open and close a run.
+// The instance, its settings, and the calls that open, do and close a run.
 #include <algorithm>
 #include <cstring>
 
 #include "core/numbers.h"
 #include "image/image_record.h"
-#include "interface/jpeg_rovel/context.h"
+#include "interface/jpeg_rovel/decode.h"
+#include "interface/jpeg_rovel/encode.h"
 
 using namespace KAV_ENGINE;
 
@@ -458,6 +459,27 @@ int32_t kavori_JpegRovel_start(kavori_JpegRovel* codec) {
     std::copy_n(kDitherSeeds, 4, call->ditherSeeds);
     return functionBit(call->function) & kDecodesOrHeader ? startDecode(call.context())
                                                           : startEncode(call.context());
+}
+
+int32_t kavori_JpegRovel_process(kavori_JpegRovel* codec) {
+    const Call call(codec, true, kAnyState);
+    if (!call) return call.status();
+    if (call->inputKind == Place::none || call->outputKind == Place::none) return kInvalidState;
+    const uint32_t function = functionBit(call->function);
+    Status status = kInvalidState;
+    if ((call->state == kDecodeStarted || call->state == kDecoding) && function & kDecodes) {
+        call->state = kDecoding;
+        status = decode(call.context());
+        call->state = kDecoded;
+    } else if ((call->state == kEncodeStarted || call->state == kEncoding) &&
+               function & kEncodesOrThumbnail) {
+        call->state = kEncoding;
+        status = encode(call.context());
+        // A thumbnail that failed can be tried again.
+        const bool thumbnailFailed = status != kOk && call->thumbnailState == ThumbnailState::requested;
+        if (!thumbnailFailed) call->state = kEncoded;
+    }
+    return status;
 }
 
 int32_t kavori_JpegRovel_stop(kavori_JpegRovel* codec) {

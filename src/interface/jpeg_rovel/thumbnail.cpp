@@ -3,7 +3,7 @@
 #include <cstring>
 
 #include "image/pixel_fill.h"
-#include "interface/jpeg_rovel/process.h"
+#include "interface/jpeg_rovel/encode.h"
 #include "jpeg/scale/expander.h"
 #include "jpeg/scale/reducer.h"
 #include "math/raw_double.h"
