@@ -72,7 +72,9 @@ class Decoding {
     Status decode(Image* image, ImageFormat format, int32_t scale = 0) {
         Status status = open();
         if (!failed(status)) status = JpegDec_begin(&dec, format, scale, 0);
-        if (!failed(status)) status = Image_init(image, dec.scaledWidth, dec.scaledHeight, nullptr, format);
+        if (!failed(status)) {
+            status = Image_init(image, dec.output.scaledWidth, dec.output.scaledHeight, nullptr, format);
+        }
         return failed(status) ? status : JpegDec_read(&dec, image, 0, 0);
     }
 

@@ -25,19 +25,20 @@ struct SegmentPlan {
 
 SegmentPlan planSegments(const JpegRovelContext* context, int32_t segmentCount) {
     const JpegDec& decoder = context->decoder;
+    const JpegDecPicture& picture = decoder.picture;
     constexpr SegmentPlan kSequential = {};
-    if (segmentCount <= 1 || decoder.scanCount != 1 || decoder.frameMode != kSequentialFrame)
+    if (segmentCount <= 1 || decoder.scanCount != 1 || picture.frameMode != kSequentialFrame)
         return kSequential;
-    if (decoder.restartInterval % decoder.mcusPerRow != 0) return kSequential;
-    const int32_t rowsPerSegment = decoder.restartInterval / decoder.mcusPerRow;
-    if (ceilDivide(decoder.mcuRows, rowsPerSegment) != segmentCount) return kSequential;
+    if (picture.restartInterval % picture.mcusPerRow != 0) return kSequential;
+    const int32_t rowsPerSegment = picture.restartInterval / picture.mcusPerRow;
+    if (ceilDivide(picture.mcuRows, rowsPerSegment) != segmentCount) return kSequential;
 
     SegmentPlan plan;
     plan.segmentsPerTask = ceilDivide(segmentCount, kDecodeTasks);
     plan.taskCount = ceilDivide(segmentCount, plan.segmentsPerTask);
     plan.rowsPerTask = plan.segmentsPerTask * rowsPerSegment;
     // Two tasks must not share a row of chroma.
-    return plan.rowsPerTask * decoder.scaledMcuHeight % 2 == 0 ? plan : kSequential;
+    return plan.rowsPerTask * decoder.output.scaledMcuHeight % 2 == 0 ? plan : kSequential;
 }
 
 Status prepareSegment(JpegRovelContext* context, JpegRovelDecodeTask* task) {
@@ -61,11 +62,11 @@ Status decodeSegments(JpegRovelContext* context, const Placement& placement, con
         task->placementX = placement.offsetX;
         task->placementY = placement.offsetY;
         task->firstRow = count * plan.rowsPerTask;
-        task->endRow = std::min(task->firstRow + plan.rowsPerTask, context->decoder.mcuRows);
+        task->endRow = std::min(task->firstRow + plan.rowsPerTask, context->decoder.picture.mcuRows);
         task->position = positions[count * plan.segmentsPerTask];
         if (count > 0 && prepareSegment(context, task) != kOk) break;
     }
-    tasks[count - 1].endRow = context->decoder.mcuRows;  // also what further tasks would have done
+    tasks[count - 1].endRow = context->decoder.picture.mcuRows;  // also what further tasks would have done
 
     const Status status = runKernel(&context->pel, &kDecodeKernel, tasks.get(), count);
     for (int32_t i = 1; i < count; ++i) {
@@ -77,14 +78,14 @@ Status decodeSegments(JpegRovelContext* context, const Placement& placement, con
 
 Status decodeDirect(JpegRovelContext* context, const Placement& placement) {
     JpegDec* decoder = &context->decoder;
-    HeapBlock<uint32_t> positions(&context->env.heap, decoder->mcuRows);
-    int32_t segmentCount = positions ? decoder->mcuRows : 0;
+    HeapBlock<uint32_t> positions(&context->env.heap, decoder->picture.mcuRows);
+    int32_t segmentCount = positions ? decoder->picture.mcuRows : 0;
     if (segmentCount > 0) JpegDec_scanRestartPoint(decoder, positions.get(), &segmentCount);
     const SegmentPlan plan = planSegments(context, segmentCount);
     if (plan.taskCount > 1) return decodeSegments(context, placement, plan, positions.get());
 
     Status status = kOk;
-    while (status == kOk && decoder->mcuY < decoder->mcuRows) {
+    while (status == kOk && decoder->mcuY < decoder->picture.mcuRows) {
         status =
             JpegDec_readMCUScanline(decoder, &context->outputImage, placement.offsetX, placement.offsetY);
     }
@@ -100,7 +101,7 @@ Status decodeDrawn(JpegRovelContext* context, const Placement& placement) {
     drawer->ditherLevel = static_cast<int32_t>(context->decodeParam.ditherLevel);
     drawer->ditherState = context->ditherSeeds;
     const DecodeLevel level = decodeLevel(std::max(placement.scaleX, placement.scaleY));
-    Status status = JpegDrawer_init(drawer, context->format, level.reduce(context->decoder.width), 0);
+    Status status = JpegDrawer_init(drawer, context->format, level.reduce(context->decoder.picture.width), 0);
     status |= JpegDrawer_setExpAlgo(drawer, static_cast<int32_t>(context->decodeParam.expandAlgorithm));
     status |= JpegDrawer_setOutputSize(drawer, output.width, output.height, whole);
     if (status == kOk) {
@@ -123,13 +124,13 @@ Status decode(JpegRovelContext* context) {
     if (status != kOk) return status;
     context->directDecode = placement.direct;
 
-    JpegDec* decoder = &context->decoder;
-    decoder->ditherLevel = static_cast<int32_t>(context->decodeParam.ditherLevel);
-    decoder->ditherSeeds = context->ditherSeeds;
-    decoder->directOutput = placement.direct;
-    decoder->sharpness = static_cast<int32_t>(context->decodeParam.sharpness);
-    decoder->chromaEnhance = static_cast<int32_t>(context->decodeParam.chromaEnhance);
-    status = JpegDec_begin(decoder, context->format, placement.level, 0);
+    JpegDecSettings& settings = context->decoder.settings;
+    settings.ditherLevel = static_cast<int32_t>(context->decodeParam.ditherLevel);
+    settings.ditherSeeds = context->ditherSeeds;
+    settings.directOutput = placement.direct;
+    settings.sharpness = static_cast<int32_t>(context->decodeParam.sharpness);
+    settings.chromaEnhance = static_cast<int32_t>(context->decodeParam.chromaEnhance);
+    status = JpegDec_begin(&context->decoder, context->format, placement.level, 0);
     if (status != kOk) return status;
     return placement.direct ? decodeDirect(context, placement) : decodeDrawn(context, placement);
 }

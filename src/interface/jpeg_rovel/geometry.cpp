@@ -66,17 +66,18 @@ int32_t kavori_JpegRovel_calcDecodeAreaRatio(int32_t width, int32_t height, cons
                                              int32_t scaleX, int32_t scaleY, int64_t offsetX, int64_t offsetY,
                                              int32_t rotationDegrees, const int32_t rect[4], int32_t* ratio) {
     if (!decoder || !rect || !ratio || scaleX < 1 || scaleY < 1) return kInvalidArgument;
-    if (decoder->width < 1 || decoder->height < 1 || decoder->mcuWidth < 1 || decoder->mcuHeight < 1) {
+    const JpegDecPicture& picture = decoder->picture;
+    if (picture.width < 1 || picture.height < 1 || picture.mcuWidth < 1 || picture.mcuHeight < 1) {
         return kInvalidArgument;
     }
     if (rotationDegrees == 90 || rotationDegrees == 270) std::swap(width, height);
     const DecodeLevel level = decodeLevel(std::max(scaleX, scaleY));  // the smaller reduction
     const int64_t columns = visibleMcus(
-        {decoder->width, decoder->mcuWidth, scaleX, offsetX, rect[kLeft], rect[kRight], width}, level);
+        {picture.width, picture.mcuWidth, scaleX, offsetX, rect[kLeft], rect[kRight], width}, level);
     const int64_t rows = visibleMcus(
-        {decoder->height, decoder->mcuHeight, scaleY, offsetY, rect[kTop], rect[kBottom], height}, level);
-    const int64_t all = int64_t{(decoder->width - 1) / decoder->mcuWidth + 1} *
-                        ((decoder->height - 1) / decoder->mcuHeight + 1);
+        {picture.height, picture.mcuHeight, scaleY, offsetY, rect[kTop], rect[kBottom], height}, level);
+    const int64_t all =
+        int64_t{(picture.width - 1) / picture.mcuWidth + 1} * ((picture.height - 1) / picture.mcuHeight + 1);
     *ratio = static_cast<int32_t>((columns * rows * kOne + all / 2) / all);
     return kOk;
 }
@@ -84,15 +85,15 @@ int32_t kavori_JpegRovel_calcDecodeAreaRatio(int32_t width, int32_t height, cons
 namespace KAV_ENGINE {
 
 Status placePicture(const JpegRovelContext* context, Placement* placement) {
-    const JpegDec& decoder = context->decoder;
+    const JpegDecPicture& picture = context->decoder.picture;
     const Image& output = context->outputImage;
     const uint32_t rotation = context->decodeParam.rotation, fitMode = context->decodeParam.fitMode;
     if (output.width < 1 || output.height < 1) return kInvalidArgument;
 
     kavori_JpegRovel_Rect source = context->targetRect;
-    const bool fits = int64_t{source.right} - source.left <= decoder.width &&
-                      int64_t{source.bottom} - source.top <= decoder.height;
-    if (source.right <= 0 || source.bottom <= 0 || !fits) source = {0, 0, decoder.width, decoder.height};
+    const bool fits = int64_t{source.right} - source.left <= picture.width &&
+                      int64_t{source.bottom} - source.top <= picture.height;
+    if (source.right <= 0 || source.bottom <= 0 || !fits) source = {0, 0, picture.width, picture.height};
     if (source.right <= source.left || source.bottom <= source.top) return kInvalidArgument;
 
     int32_t width = output.width, height = output.height;  // seen from the picture
@@ -113,7 +114,7 @@ Status placePicture(const JpegRovelContext* context, Placement* placement) {
                   .level = 0,
                   .direct = false};
     int32_t visible = 0;
-    kavori_JpegRovel_calcDecodeAreaRatio(output.width, output.height, &decoder, placement->scaleX,
+    kavori_JpegRovel_calcDecodeAreaRatio(output.width, output.height, &context->decoder, placement->scaleX,
                                          placement->scaleY, int64_t{placement->offsetX} * kOne,
                                          int64_t{placement->offsetY} * kOne,
                                          static_cast<int32_t>(rotation) * 90, placement->rect, &visible);
@@ -131,8 +132,8 @@ Status placePicture(const JpegRovelContext* context, Placement* placement) {
 int32_t kavori_JpegRovel_getImageSize(kavori_JpegRovel* codec, int32_t* width, int32_t* height) {
     const Call call(codec, width && height, kHeaderRead, kDecodesOrHeader);
     if (!call) return call.status();
-    *width = call->decoder.width;
-    *height = call->decoder.height;
+    *width = call->decoder.picture.width;
+    *height = call->decoder.picture.height;
     return kOk;
 }
 
@@ -140,13 +141,13 @@ int32_t kavori_JpegRovel_getFitSize(kavori_JpegRovel* codec, int32_t width, int3
                                     int32_t* fitHeight, int32_t* marginX, int32_t* marginY) {
     const Call call(codec, fitWidth && fitHeight && marginX && marginY, kHeaderRead, kDecodesOrHeader);
     if (!call) return call.status();
-    const JpegDec& decoder = call->decoder;
+    const JpegDecPicture& picture = call->decoder.picture;
     kavori_JpegRovel_Rect source = call->targetRect;
     if (source.right > 0 && source.bottom > 0) {
-        source = {std::max(source.left, 0), std::max(source.top, 0), std::min(source.right, decoder.width),
-                  std::min(source.bottom, decoder.height)};
+        source = {std::max(source.left, 0), std::max(source.top, 0), std::min(source.right, picture.width),
+                  std::min(source.bottom, picture.height)};
     } else {
-        source = {0, 0, decoder.width, decoder.height};
+        source = {0, 0, picture.width, picture.height};
     }
     if (width < 1 || height < 1 || source.right <= source.left || source.bottom <= source.top) {
         return kInvalidArgument;
@@ -158,9 +159,9 @@ int32_t kavori_JpegRovel_getFitSize(kavori_JpegRovel* codec, int32_t width, int3
         std::min(scaleTo(source.right - source.left, outputX), scaleTo(source.bottom - source.top, outputY));
     if (fitting < 1 || fitting > INT32_MAX) return kInvalidArgument;
     const auto scale = static_cast<int32_t>(fitting);
-    int32_t coveredX = coveredPixels(decoder.width, scale,
+    int32_t coveredX = coveredPixels(picture.width, scale,
                                      centringOffset(source.left, source.right, scale, outputX), outputX);
-    int32_t coveredY = coveredPixels(decoder.height, scale,
+    int32_t coveredY = coveredPixels(picture.height, scale,
                                      centringOffset(source.top, source.bottom, scale, outputY), outputY);
     if (turned) std::swap(coveredX, coveredY);
     *fitWidth = std::min(coveredX, width);

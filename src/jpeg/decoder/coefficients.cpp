@@ -24,22 +24,22 @@ void writeBlock(uint8_t* out, const int16_t* block, int32_t rotation) {
 }
 
 const JpegDecComponent& componentOf(const JpegDec* dec, int32_t i) {
-    return dec->components[dec->firstComponentId + i];
+    return dec->picture.components[dec->picture.firstComponentId + i];
 }
 
 // Places the blocks of a component as if they were the pixels of a picture of whole MCUs.
-Turn blockTurn(const JpegDec* dec, const JpegDecComponent& component) {
-    int32_t columns = component.h * (dec->scaledWidth / dec->scaledMcuWidth);
-    int32_t rows = component.v * (dec->scaledHeight / dec->scaledMcuHeight);
-    if (isQuarterTurn(dec->rotation)) std::swap(columns, rows);
-    return Turn(dec->rotation, columns, rows);
+Turn blockTurn(const JpegDecOutput& output, const JpegDecComponent& component) {
+    int32_t columns = component.h * (output.scaledWidth / output.scaledMcuWidth);
+    int32_t rows = component.v * (output.scaledHeight / output.scaledMcuHeight);
+    if (isQuarterTurn(output.rotation)) std::swap(columns, rows);
+    return Turn(output.rotation, columns, rows);
 }
 
 // An MCU is written only when the first block of each component has a place.
 bool hasPlace(const JpegDec* dec, const Image planes[], int32_t mcuX, int32_t mcuY) {
-    for (int32_t i = 0; i < dec->componentCount; ++i) {
+    for (int32_t i = 0; i < dec->picture.componentCount; ++i) {
         const JpegDecComponent& component = componentOf(dec, i);
-        const Turn turn = blockTurn(dec, component);
+        const Turn turn = blockTurn(dec->output, component);
         for (int32_t corner = 0; corner < 2; ++corner) {
             const int32_t column = component.h * mcuX + corner * (component.h - 1);
             const int32_t row = component.v * mcuY + corner * (component.v - 1);
@@ -64,14 +64,14 @@ Status JpegDec_decodeMCUDCTCoeff(JpegDec* dec, Image planes[], const JpegDecRect
     const bool wanted = planes && mcuRect && mcuRect->x1 > 0 && mcuRect->y1 > 0 &&
                         (dec->mode & kDecodePixels) && hasPlace(dec, planes, mcuRect->x0, mcuRect->y0);
     int16_t(*blocks)[64] = decodeCoefficients(dec, wanted);
-    for (int32_t i = 0; wanted && i < dec->componentCount; ++i) {
+    for (int32_t i = 0; wanted && i < dec->picture.componentCount; ++i) {
         const JpegDecComponent& component = componentOf(dec, i);
-        const Turn turn = blockTurn(dec, component);
+        const Turn turn = blockTurn(dec->output, component);
         for (int32_t b = 0; b < component.h * component.v; ++b) {
             const int32_t column = component.h * mcuRect->x0 + b % component.h;
             const int32_t row = component.v * mcuRect->y0 + b / component.h;
             uint8_t* out = turn.pixel(&planes[i], 64 * sizeof(int32_t), column, row);
-            writeBlock(out, *blocks++, dec->rotation);
+            writeBlock(out, *blocks++, dec->output.rotation);
         }
     }
     advanceMcu(dec);
@@ -79,10 +79,10 @@ Status JpegDec_decodeMCUDCTCoeff(JpegDec* dec, Image planes[], const JpegDecRect
 }
 
 Status JpegDec_readDCTCoeffMCUScanline(JpegDec* dec, Image planes[], int32_t x0, int32_t y0) {
-    if (!canDecode(dec) || dec->rotation < 0 || dec->rotation > 3) return kInvalidState;
-    if (!areCoefficientPlanes(planes, dec->componentCount)) return kInvalidArgument;
+    if (!canDecode(dec) || dec->output.rotation < 0 || dec->output.rotation > 3) return kInvalidState;
+    if (!areCoefficientPlanes(planes, dec->picture.componentCount)) return kInvalidArgument;
     const int32_t row = dec->mcuY;
-    if (row >= dec->mcuRows) return kOk;
+    if (row >= dec->picture.mcuRows) return kOk;
     while (dec->mcuY == row) {
         const JpegDecRect place = {x0 + dec->mcuX, y0 + row, x0 + dec->mcuX + 1, y0 + row + 1};
         JpegDec_decodeMCUDCTCoeff(dec, planes, &place);
@@ -92,7 +92,7 @@ Status JpegDec_readDCTCoeffMCUScanline(JpegDec* dec, Image planes[], int32_t x0,
 
 Status JpegDec_readDCTCoeff(JpegDec* dec, Image planes[], int32_t x0, int32_t y0) {
     Status status = kOk;
-    for (int32_t row = 0; row < std::max(dec->mcuRows, 1) && !failed(status); ++row) {
+    for (int32_t row = 0; row < std::max(dec->picture.mcuRows, 1) && !failed(status); ++row) {
         status = JpegDec_readDCTCoeffMCUScanline(dec, planes, x0, y0);
     }
     return status;

@@ -73,30 +73,19 @@ struct JpegScanDec {
     JpegBitIStream reader;
 };
 
-struct JpegDec {
-    // Settings, written by the owner.
-    uint32_t mode;
-    JpegMap* map;
-    int32_t mapGroupFactor;  // MCUs per index group and scan
-    int32_t ditherLevel;     // 0 to 255
-    int32_t directOutput;    // 1: the image is final; 0: a drawer scales and dithers it
-    uint32_t* ditherSeeds;   // four generator states
-    int32_t sharpness;       // 0 to 255
+// Set by the owner before begin, which makes the two tables from them.
+struct JpegDecSettings {
+    int32_t ditherLevel;    // 0 to 255
+    int32_t directOutput;   // 1: the image is final; 0: a drawer scales and dithers it
+    uint32_t* ditherSeeds;  // four generator states
+    int32_t sharpness;      // 0 to 255
     int32_t sharpnessGain[64];
     int32_t chromaEnhance;  // 0 to 255
     int32_t enhanceCurve[256];
+};
 
-    // What the headers tell.
-    IStream* stream;
-    int32_t headerParsed;
-    Exif* exifIfd[kIfdCount];  // filled from the EXIF segment when the first is set
-    int32_t tiffByteOrder;
-    ExifThumbnailInfo exifThumbnail;
-    JpegDecAppSegment appSegments[kMaxAppSegments];
-    int32_t appSegmentCount;
-    int32_t appSegmentCountByN[16];
-    uint32_t app0Offset;
-    int32_t app0Length;
+// What the headers tell of the picture.
+struct JpegDecPicture {
     uint32_t frameMode;
     int32_t width, height;
     int32_t mcuWidth, mcuHeight;
@@ -104,16 +93,16 @@ struct JpegDec {
     int32_t componentCount;          // 1 or 3
     JpegDecComponent components[4];  // by identifier
     int32_t firstComponentId;
+    int32_t blocksPerMcu;
+    int32_t firstBlock[3];  // of each component in an MCU
     int32_t restartInterval;
     uint16_t quantTables[4][64];
-    const JpegHuffmanDec *dcTables[4], *acTables[4];
-    int32_t huffmanSlotCount, huffmanSlotsUsed;
-    JpegHuffmanDec* huffmanSlots;  // one for each definition in the stream
-    int32_t scanCapacity, scanCount;
-    JpegScanDec* scans;
+    const JpegHuffmanDec *dcTables[4], *acTables[4];  // the latest definitions
+};
 
-    // The output, chosen by begin.
-    ImageFormat outputFormat;
+// The output, chosen by begin.
+struct JpegDecOutput {
+    ImageFormat format;
     int32_t scale;  // 0 to 3 for 1/1 to 1/8
     int32_t rotation;
     int32_t scaledWidth, scaledHeight;
@@ -121,12 +110,37 @@ struct JpegDec {
     InverseDct* idct;
     ClearImage* clearImage;
     ToImage* toImage;
+};
 
+struct JpegDec {
+    // Set by setMode.
+    uint32_t mode;
+    JpegMap* map;
+    int32_t mapGroupFactor;  // MCUs per index group and scan
+    JpegDecSettings settings;
+
+    // The stream, and what its application segments tell.
+    IStream* stream;
+    int32_t headerParsed;
+    Exif* exifIfd[kIfdCount];  // the owner's, filled when the first is set
+    int32_t tiffByteOrder;
+    ExifThumbnailInfo exifThumbnail;
+    JpegDecAppSegment appSegments[kMaxAppSegments];
+    int32_t appSegmentCount;
+    int32_t appSegmentCountByN[16];
+    uint32_t app0Offset;
+    int32_t app0Length;
+
+    JpegDecPicture picture;
+    int32_t huffmanSlotCount, huffmanSlotsUsed;
+    JpegHuffmanDec* huffmanSlots;  // one for each definition in the stream
+    int32_t scanCapacity, scanCount;
+    JpegScanDec* scans;
+
+    JpegDecOutput output;
     int32_t mcuX, mcuY;  // the next MCU
 
     // An MCU's blocks, component by component in raster order.
-    int32_t blocksPerMcu;
-    int32_t firstBlock[3];
     int16_t coefBlocks[kMaxMcuBlocks][64];
     int16_t (*rowBlocks)[64];  // a whole MCU row, when there are several scans; else null
     int32_t rowHeld;           // the MCU row in rowBlocks, or -1

@@ -78,14 +78,14 @@ Status decodeMcuRow(JpegDrawer* drawer) {
         for (int32_t column = drawer->firstMcuX; column < drawer->endMcuX && !failed(status); ++column) {
             status = JpegDec_readMCU(dec, &drawer->strip, x, y, column, drawer->nextMcuY);
         }
-    } else if (drawer->nextMcuY < dec->mcuRows && !isBlank(drawer)) {
+    } else if (drawer->nextMcuY < dec->picture.mcuRows && !isBlank(drawer)) {
         while (dec->mcuY < drawer->nextMcuY && !failed(status)) {
             status = JpegDec_readMCUScanline(dec, nullptr, 0, 0);
         }
-        if (hasFailedToRead(dec)) drawer->blankRows += dec->scaledMcuHeight;
+        if (hasFailedToRead(dec)) drawer->blankRows += dec->output.scaledMcuHeight;
         if (!failed(status)) status = JpegDec_readMCUScanline(dec, &drawer->strip, x, y);
     }
-    drawer->stripBottom += dec->scaledMcuHeight;
+    drawer->stripBottom += dec->output.scaledMcuHeight;
     ++drawer->nextMcuY;
     return status;
 }
@@ -96,7 +96,7 @@ Status fillStrip(JpegDrawer* drawer) {
     do {
         status = decodeMcuRow(drawer);
     } while (!failed(status) &&
-             drawer->stripBottom - drawer->stripTop + drawer->decoder->scaledMcuHeight <= kStripRows);
+             drawer->stripBottom - drawer->stripTop + drawer->decoder->output.scaledMcuHeight <= kStripRows);
     return status;
 }
 
@@ -110,8 +110,8 @@ Status drawStrip(JpegDrawer* drawer, Image* output, int32_t endRow) {
     const JpegDec* dec = drawer->decoder;
     ImageSizeExpander& expander = drawer->expander;
     expander.rotation = drawer->rotation;
-    expander.validWidth = dec->scaledWidth - drawer->stripLeft;
-    expander.validHeight = dec->scaledHeight - drawer->stripTop;
+    expander.validWidth = dec->output.scaledWidth - drawer->stripLeft;
+    expander.validHeight = dec->output.scaledHeight - drawer->stripTop;
     const int32_t rect[4] = {drawer->drawRect[kLeft], drawer->nextOutputRow, drawer->drawRect[kRight],
                              endRow};
     const bool turned = isQuarterTurn(drawer->rotation);
@@ -178,21 +178,22 @@ Status JpegDrawer_begin(JpegDrawer* drawer, int32_t width, int32_t height, JpegD
     if (isQuarterTurn(drawer->rotation)) std::swap(width, height);
     const int32_t left = static_cast<int32_t>(std::clamp<int64_t>(ceilPixel(offsetX), 0, width));
     const int32_t top = static_cast<int32_t>(std::clamp<int64_t>(ceilPixel(offsetY), 0, height));
-    const int64_t endX = offsetX + int64_t{drawer->scaleX} * decoder->scaledWidth;
-    const int64_t endY = offsetY + int64_t{drawer->scaleY} * decoder->scaledHeight;
+    const int64_t endX = offsetX + int64_t{drawer->scaleX} * decoder->output.scaledWidth;
+    const int64_t endY = offsetY + int64_t{drawer->scaleY} * decoder->output.scaledHeight;
     int32_t* draw = drawer->drawRect;
     draw[kLeft] = std::max(rect[kLeft], left);
     draw[kTop] = std::max(rect[kTop], top);
     draw[kRight] = std::min(rect[kRight], extentEnd(endX, left, width));
     draw[kBottom] = std::min(rect[kBottom], extentEnd(endY, top, height));
 
-    const int32_t mcuWidth = decoder->scaledMcuWidth;
-    const int32_t mcuHeight = decoder->scaledMcuHeight;
+    const int32_t mcuWidth = decoder->output.scaledMcuWidth;
+    const int32_t mcuHeight = decoder->output.scaledMcuHeight;
     drawer->firstMcuX = firstMcu(draw[kLeft], offsetX, drawer->scaleX, mcuWidth);
     drawer->firstMcuY = firstMcu(draw[kTop], offsetY, drawer->scaleY, mcuHeight);
     // Blending looks at one column more.
     const int64_t decodedEnd = ceilPixel(decodedPosition(draw[kRight], offsetX, drawer->scaleX)) + 1;
-    const int64_t endMcuX = std::min<int64_t>((decodedEnd + mcuWidth - 1) / mcuWidth, decoder->mcusPerRow);
+    const int64_t endMcuX =
+        std::min<int64_t>((decodedEnd + mcuWidth - 1) / mcuWidth, decoder->picture.mcusPerRow);
     drawer->endMcuX = static_cast<int32_t>(std::max<int64_t>(endMcuX, drawer->firstMcuX + 1));
 
     drawer->stripLeft = drawer->firstMcuX * mcuWidth;

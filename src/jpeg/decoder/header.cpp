@@ -59,7 +59,7 @@ Status readRestartInterval(JpegDec* dec) {
     int32_t length;
     uint8_t interval[2];
     if (!readLength(dec, &length) || length != 2 || !read(dec, interval, 2)) return kBadStream;
-    dec->restartInterval = bigEndian16(interval);
+    dec->picture.restartInterval = bigEndian16(interval);
     return kOk;
 }
 
@@ -111,10 +111,10 @@ Status readHeader(JpegDec* dec, IStream* stream, uint8_t lead) {
 }
 
 // Identifiers must be distinct and follow each other from the smallest.
-bool areConsecutive(const JpegDec* dec) {
-    for (int32_t i = 0; i < dec->componentCount; ++i) {
-        const int32_t id = dec->firstComponentId + i;
-        if (id > 3 || dec->components[id].v == 0) return false;
+bool areConsecutive(const JpegDecPicture& picture) {
+    for (int32_t i = 0; i < picture.componentCount; ++i) {
+        const int32_t id = picture.firstComponentId + i;
+        if (id > 3 || picture.components[id].v == 0) return false;
     }
     return true;
 }
@@ -123,16 +123,16 @@ bool isSamplingFactor(int32_t factor) {
     return factor == 1 || factor == 2 || factor == 4;
 }
 
-void layOutMcus(JpegDec* dec, int32_t maxH, int32_t maxV) {
-    dec->mcuWidth = 8 * maxH;
-    dec->mcuHeight = 8 * maxV;
-    dec->mcusPerRow = (dec->width - 1) / dec->mcuWidth + 1;
-    dec->mcuRows = (dec->height - 1) / dec->mcuHeight + 1;
-    dec->blocksPerMcu = 0;
-    for (int32_t i = 0; i < dec->componentCount; ++i) {
-        const JpegDecComponent& component = dec->components[dec->firstComponentId + i];
-        dec->firstBlock[i] = dec->blocksPerMcu;
-        dec->blocksPerMcu += component.h * component.v;
+void layOutMcus(JpegDecPicture* picture, int32_t maxH, int32_t maxV) {
+    picture->mcuWidth = 8 * maxH;
+    picture->mcuHeight = 8 * maxV;
+    picture->mcusPerRow = (picture->width - 1) / picture->mcuWidth + 1;
+    picture->mcuRows = (picture->height - 1) / picture->mcuHeight + 1;
+    picture->blocksPerMcu = 0;
+    for (int32_t i = 0; i < picture->componentCount; ++i) {
+        const JpegDecComponent& component = picture->components[picture->firstComponentId + i];
+        picture->firstBlock[i] = picture->blocksPerMcu;
+        picture->blocksPerMcu += component.h * component.v;
     }
 }
 
@@ -144,16 +144,8 @@ Status JpegDec_resetHeader(JpegDec* dec) {
     dec->exifThumbnail = {};
     dec->app0Offset = 0;
     dec->app0Length = 0;
-    dec->frameMode = kSequentialFrame;
-    dec->width = dec->height = 0;
-    dec->mcuWidth = dec->mcuHeight = 0;
-    dec->mcusPerRow = dec->mcuRows = 0;
-    dec->componentCount = 0;
-    std::fill_n(dec->components, 4, JpegDecComponent{});
-    dec->restartInterval = 0;
-    std::memset(dec->quantTables, 0, sizeof(dec->quantTables));
-    std::fill_n(dec->dcTables, 4, nullptr);
-    std::fill_n(dec->acTables, 4, nullptr);
+    dec->picture = {};
+    dec->picture.frameMode = kSequentialFrame;
     dec->huffmanSlotsUsed = 0;
     return kOk;
 }
@@ -219,7 +211,7 @@ Status JpegDec_readDQT(JpegDec* dec) {
         for (int32_t k = 0; k < 64; ++k) {
             const uint32_t step = bytes == 128 ? bigEndian16(steps + 2 * k) : steps[k];
             const int32_t position = dec->zigzag[k];
-            dec->quantTables[table][position] = dequantiser(position, step);
+            dec->picture.quantTables[table][position] = dequantiser(position, step);
         }
         remaining -= 1 + bytes;
     } while (remaining > 0);
@@ -244,7 +236,7 @@ Status JpegDec_readDHT(JpegDec* dec) {
         JpegHuffmanDec* table = &dec->huffmanSlots[dec->huffmanSlotsUsed++];
         const Status status = JpegHuffmanDec_init(table, counts, symbols);
         if (failed(status)) return status;
-        (kind & 0x10 ? dec->acTables : dec->dcTables)[kind & 3] = table;
+        (kind & 0x10 ? dec->picture.acTables : dec->picture.dcTables)[kind & 3] = table;
     }
     return kOk;
 }
@@ -254,34 +246,36 @@ Status JpegDec_readFrameHeader(JpegDec* dec) {
     const Status status = JpegDec_readMarker(dec, &marker);
     if (failed(status)) return status;
     if (marker == kSos || marker == kEoi) return kBadStream;
-    dec->frameMode = marker == kSof2 ? kProgressiveFrame : kSequentialFrame;
+    JpegDecPicture& picture = dec->picture;
+    picture.frameMode = marker == kSof2 ? kProgressiveFrame : kSequentialFrame;
 
     uint8_t frame[8];  // length, precision, height, width, number of components
     if (!read(dec, frame, sizeof(frame)) || frame[2] != 8) return kBadStream;
-    dec->height = bigEndian16(frame + 3);
-    dec->width = bigEndian16(frame + 5);
-    if (dec->width < 1 || dec->height < 1) return kBadStream;
+    picture.height = bigEndian16(frame + 3);
+    picture.width = bigEndian16(frame + 5);
+    if (picture.width < 1 || picture.height < 1) return kBadStream;
     if (frame[7] != 1 && frame[7] != 3) {
         dec->errorStatus = kBadComponentCount;
         return kBadStream;
     }
-    dec->componentCount = frame[7];
-    dec->firstComponentId = 256;
+    picture.componentCount = frame[7];
+    picture.firstComponentId = 256;
     int32_t maxH = 1;
     int32_t maxV = 1;
-    for (int32_t i = 0; i < dec->componentCount; ++i) {
+    for (int32_t i = 0; i < picture.componentCount; ++i) {
         uint8_t entry[3];  // identifier, sampling factors, quantisation table
         if (!read(dec, entry, sizeof(entry)) || entry[0] > 3 || entry[2] > 3) return kBadStream;
         JpegDecComponent component = {entry[1] >> 4, entry[1] & 15, entry[2]};
-        if (dec->componentCount == 1) component.h = component.v = 1;  // they mean nothing for one component
+        // The sampling factors of a single component mean nothing.
+        if (picture.componentCount == 1) component.h = component.v = 1;
         if (!isSamplingFactor(component.h) || !isSamplingFactor(component.v)) return kBadStream;
-        dec->components[entry[0]] = component;
-        dec->firstComponentId = std::min<int32_t>(dec->firstComponentId, entry[0]);
+        picture.components[entry[0]] = component;
+        picture.firstComponentId = std::min<int32_t>(picture.firstComponentId, entry[0]);
         maxH = std::max(maxH, component.h);
         maxV = std::max(maxV, component.v);
     }
-    if (!areConsecutive(dec) || maxH * maxV > 4) return kBadStream;
-    layOutMcus(dec, maxH, maxV);
+    if (!areConsecutive(picture) || maxH * maxV > 4) return kBadStream;
+    layOutMcus(&picture, maxH, maxV);
     return kOk;
 }
 

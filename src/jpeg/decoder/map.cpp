@@ -51,9 +51,9 @@ void recordScan(const JpegMap* map, JpegMapGroup* group, int32_t s) {
 // How many MCUs, or blocks of a component of its own, a scan has coded before an MCU.
 int32_t unitsBefore(const JpegScanDec& scan, int32_t mcuX, int32_t mcuY) {
     const JpegDec* dec = scan.decoder;
-    if (scan.header.componentCount > 1) return mcuX + dec->mcusPerRow * mcuY;
-    const JpegDecComponent& component = dec->components[scan.header.ids[0]];
-    const int32_t columns = (dec->width - 1) / (dec->mcuWidth / component.h) + 1;
+    if (scan.header.componentCount > 1) return mcuX + dec->picture.mcusPerRow * mcuY;
+    const JpegDecComponent& component = dec->picture.components[scan.header.ids[0]];
+    const int32_t columns = (dec->picture.width - 1) / (dec->picture.mcuWidth / component.h) + 1;
     return columns * component.v * mcuY + component.h * mcuX;
 }
 
@@ -292,7 +292,7 @@ Status JpegMap_saveState4Enc(JpegMap* map, uint32_t bitPosition, const int16_t d
 
 Status JpegMap_loadState(JpegMap* map, int32_t mcuX, int32_t mcuY) {
     JpegDec* dec = map->decoder;
-    if (!dec || map->groupCount == 0 || dec->mcusPerRow != map->mcuColumns) return kInvalidState;
+    if (!dec || map->groupCount == 0 || dec->picture.mcusPerRow != map->mcuColumns) return kInvalidState;
     const int32_t target =
         std::clamp(mcuX, 0, map->mcuColumns - 1) + std::clamp(mcuY, 0, map->mcuRows - 1) * map->mcuColumns;
     const int32_t group = hasLaterPredictors(dec) ? 0 : target / map->mcusPerGroup;

@@ -40,12 +40,13 @@ Status makeHuffmanSlots(JpegDec* dec, int32_t count) {
 }
 
 Status makeRowBlocks(JpegDec* dec) {
-    const int64_t count = int64_t{dec->mcusPerRow} * dec->blocksPerMcu;
+    const int64_t count = int64_t{dec->picture.mcusPerRow} * dec->picture.blocksPerMcu;
     return allocateArray(&dec->rowBlocks, &dec->env->heap, count) ? kOk : kOutOfMemory;
 }
 
 bool hasSeveralScans(const JpegDec* dec) {
-    return dec->frameMode == kProgressiveFrame || dec->scans[0].header.componentCount < dec->componentCount;
+    return dec->picture.frameMode == kProgressiveFrame ||
+           dec->scans[0].header.componentCount < dec->picture.componentCount;
 }
 
 // Whether the scans read so far give every coefficient of every component at full precision.
@@ -58,8 +59,8 @@ bool isComplete(const JpegDec* dec) {
         const uint64_t band = upToLast & ~uint64_t{0} << header.firstCoefficient;
         for (int32_t i = 0; i < header.componentCount; ++i) known[header.ids[i]] |= band;
     }
-    const uint64_t* first = known + dec->firstComponentId;
-    return std::all_of(first, first + dec->componentCount, [](uint64_t mask) { return !~mask; });
+    const uint64_t* first = known + dec->picture.firstComponentId;
+    return std::all_of(first, first + dec->picture.componentCount, [](uint64_t mask) { return !~mask; });
 }
 
 // Moves the stream to the marker behind a scan's data; false when there is none.
@@ -107,11 +108,10 @@ struct OutputMember {
             JpegDecImageFunc##name##_toImageFast                                  \
     }
 
-OutputMember outputMember(const JpegDec* dec) {
-    const ImageFormat format = dec->outputFormat;
+OutputMember outputMember(ImageFormat format, const JpegDecSettings& settings) {
     if (format == kNoFormat) return {};
-    if (format == kRgb565 && dec->ditherLevel < 1) return KAV_MEMBER(Rgb565);
-    if (format == kRgb565 && dec->directOutput) return KAV_MEMBER(Rgb565WithDither);
+    if (format == kRgb565 && settings.ditherLevel < 1) return KAV_MEMBER(Rgb565);
+    if (format == kRgb565 && settings.directOutput) return KAV_MEMBER(Rgb565WithDither);
     if (format <= kBgr888) return KAV_MEMBER(Rgb888);
     if (format <= kArgb8888) return KAV_MEMBER(Uint8888);
     if (format <= kYuv422Uvyy) return KAV_MEMBER(Yuv422Interleaved);
@@ -125,10 +125,10 @@ OutputMember outputMember(const JpegDec* dec) {
 #undef KAV_MEMBER
 
 // The fast converters need one block of each chroma component.
-bool hasCommonSampling(const JpegDec* dec) {
-    const JpegDecComponent* component = dec->components + dec->firstComponentId;
+bool hasCommonSampling(const JpegDecPicture& picture) {
+    const JpegDecComponent* component = picture.components + picture.firstComponentId;
     if (component[0].h > 2 || component[0].v > 2) return false;
-    for (int32_t i = 1; i < dec->componentCount; ++i) {
+    for (int32_t i = 1; i < picture.componentCount; ++i) {
         if (component[i].h > 1 || component[i].v > 1) return false;
     }
     return true;
@@ -147,14 +147,14 @@ constexpr Reduction kReductions[4] = {
 };
 
 // Fills the upper half of the curve and mirrors it into the lower one; `unit` is the value of one grey level.
-void makeEnhanceCurve(JpegDec* dec, int32_t unit) {
-    const double exponent = (32768 - 64 * dec->chromaEnhance) / 32768.0;
+void makeEnhanceCurve(JpegDecSettings* settings, int32_t unit) {
+    const double exponent = (32768 - 64 * settings->chromaEnhance) / 32768.0;
     double x = 0;
     for (int32_t i = 0; i < 128; ++i, x += 1.0 / 127) {
         const double y = i == 0 ? 0 : RawDouble_incomplete_pow(x, exponent);
         const int32_t value = toInt32((128 + 127 * y) * unit + 0.5);
-        dec->enhanceCurve[128 + i] = value;
-        dec->enhanceCurve[127 - i] = 255 * unit - value;
+        settings->enhanceCurve[128 + i] = value;
+        settings->enhanceCurve[127 - i] = 255 * unit - value;
     }
 }
 
@@ -164,7 +164,7 @@ Status construct_JpegDec(JpegDec* dec, Env* env) {
     *dec = {};
     dec->env = env;
     dec->mode = kDecodePixels;
-    dec->frameMode = kSequentialFrame;
+    dec->picture.frameMode = kSequentialFrame;
     dec->rowHeld = -1;
     std::copy_n(kZigzag, 64, dec->zigzag);
     std::fill_n(dec->zigzag + 64, 16, 63);
@@ -177,19 +177,11 @@ Status JpegDec_init(JpegDec* dec, int32_t huffmanSlots, int32_t scanSlots) {
     releaseArray(&dec->huffmanSlots, &dec->env->heap);
     releaseArray(&dec->rowBlocks, &dec->env->heap);
     dec->huffmanSlotCount = 0;
-    dec->mode = kDecodePixels;
-    dec->map = nullptr;
-    dec->mapGroupFactor = 0;
-    dec->ditherLevel = 0;
-    dec->ditherSeeds = nullptr;
     dec->tiffByteOrder = 0;
     dec->appSegmentCount = 0;
     std::fill_n(dec->appSegmentCountByN, 16, 0);
-    dec->outputFormat = kNoFormat;
-    dec->scale = dec->rotation = 0;
-    dec->idct = nullptr;
-    dec->clearImage = nullptr;
-    dec->toImage = nullptr;
+    dec->output = {};
+    JpegDec_setMode(dec, kDecodePixels, nullptr, 0);
     JpegDec_resetHeader(dec);
     if (huffmanSlots <= 0 && scanSlots <= 0) return kOk;
 
@@ -208,8 +200,8 @@ Status JpegDec_setMode(JpegDec* dec, uint32_t mode, JpegMap* map, int32_t groupF
     dec->mode = mode;
     dec->map = map;
     dec->mapGroupFactor = groupFactor;
-    dec->ditherLevel = 0;
-    dec->ditherSeeds = nullptr;
+    dec->settings.ditherLevel = 0;
+    dec->settings.ditherSeeds = nullptr;
     return kOk;
 }
 
@@ -218,7 +210,9 @@ Status JpegDec_moveToScanHead(JpegDec* dec) {
     dec->scanCount = 0;
     releaseArray(&dec->rowBlocks, &dec->env->heap);
     if (dec->mode & kRecordMap) {
-        JpegMap_init(dec->map, dec->width, dec->height, dec->mcuWidth, dec->mcuHeight, dec->componentCount);
+        const JpegDecPicture& picture = dec->picture;
+        JpegMap_init(dec->map, picture.width, picture.height, picture.mcuWidth, picture.mcuHeight,
+                     picture.componentCount);
         JpegMap_allocScanPos(dec->map, dec->scanCapacity);
     }
     Status status = dec->mode & kReadMap ? readIndexedScans(dec) : readScans(dec);
@@ -232,27 +226,25 @@ Status JpegDec_moveToScanHead(JpegDec* dec) {
 }
 
 Status JpegDec_begin(JpegDec* dec, ImageFormat outputFormat, int32_t scale, int32_t rotation) {
-    dec->idct = nullptr;
-    dec->clearImage = nullptr;
-    dec->toImage = nullptr;
+    dec->output = {};
     dec->mcuX = dec->mcuY = 0;
     dec->rowHeld = -1;
     dec->rowIsBlank = false;
     if (scale < 0 || scale > 3 || outputFormat < kNoFormat || outputFormat > kYuv444Yuv) return kUnsupported;
+    const JpegDecPicture& picture = dec->picture;
     const int32_t half = (1 << scale) >> 1;
-    dec->outputFormat = outputFormat;
-    dec->scale = scale;
-    dec->rotation = rotation;
-    dec->scaledWidth = std::max((dec->width + half) >> scale, 1);
-    dec->scaledHeight = std::max((dec->height + half) >> scale, 1);
-    dec->scaledMcuWidth = dec->mcuWidth >> scale;
-    dec->scaledMcuHeight = dec->mcuHeight >> scale;
-    dec->idct = kReductions[scale].idct;
-    kReductions[scale].initGain(dec->sharpnessGain, dec->sharpness);
-
-    const OutputMember member = outputMember(dec);
-    dec->clearImage = member.clear;
-    dec->toImage = hasCommonSampling(dec) ? member.toImageFast : member.toImageAll;
+    const OutputMember member = outputMember(outputFormat, dec->settings);
+    dec->output = {.format = outputFormat,
+                   .scale = scale,
+                   .rotation = rotation,
+                   .scaledWidth = std::max((picture.width + half) >> scale, 1),
+                   .scaledHeight = std::max((picture.height + half) >> scale, 1),
+                   .scaledMcuWidth = picture.mcuWidth >> scale,
+                   .scaledMcuHeight = picture.mcuHeight >> scale,
+                   .idct = kReductions[scale].idct,
+                   .clearImage = member.clear,
+                   .toImage = hasCommonSampling(picture) ? member.toImageFast : member.toImageAll};
+    kReductions[scale].initGain(dec->settings.sharpnessGain, dec->settings.sharpness);
     if (outputFormat <= kArgb8888) {
         JpegDec_makeEnhanceCurveRgb(dec);
     } else {
@@ -269,12 +261,12 @@ Status JpegDec_begin(JpegDec* dec, ImageFormat outputFormat, int32_t scale, int3
 }
 
 Status JpegDec_makeEnhanceCurveRgb(JpegDec* dec) {
-    makeEnhanceCurve(dec, 32768);
+    makeEnhanceCurve(&dec->settings, 32768);
     return kOk;
 }
 
 Status JpegDec_makeEnhanceCurveYuv(JpegDec* dec) {
-    makeEnhanceCurve(dec, 1);
+    makeEnhanceCurve(&dec->settings, 1);
     return kOk;
 }
 
@@ -289,10 +281,10 @@ Status JpegDec_end(JpegDec* dec) {
 Status JpegDec_makeJpegDecClone(JpegDec* clone, const JpegDec* source, IStream* stream) {
     *clone = *source;
     clone->stream = stream;
-    if (source->ditherSeeds) {
+    if (source->settings.ditherSeeds) {
         // Generators of its own make the noise repeatable.
-        std::copy_n(source->ditherSeeds, 4, clone->cloneSeeds);
-        clone->ditherSeeds = clone->cloneSeeds;
+        std::copy_n(source->settings.ditherSeeds, 4, clone->cloneSeeds);
+        clone->settings.ditherSeeds = clone->cloneSeeds;
     }
     clone->scans = nullptr;
     clone->rowBlocks = nullptr;

@@ -172,9 +172,9 @@ TEST(JpegRovelDecode, PlacesThePicture) {
     auto context = std::make_unique<JpegRovelContext>();
     std::memset(static_cast<void*>(context.get()), 0, sizeof *context);
     JpegDec& decoder = context->decoder;
-    decoder.width = 4000;
-    decoder.height = 3000;
-    decoder.mcuWidth = decoder.mcuHeight = 16;
+    decoder.picture.width = 4000;
+    decoder.picture.height = 3000;
+    decoder.picture.mcuWidth = decoder.picture.mcuHeight = 16;
     struct Case {
         uint32_t fitMode, rotation;
         int32_t width, height;

@@ -48,10 +48,11 @@ TEST(JpegMap, LeadsToEveryMcu) {
             ASSERT_EQ(image.init(kRgb888, kTestWidth, kTestHeight), kOk);
             ASSERT_EQ(decoding.open(kDecodePixels | kReadMap, &map, 0), kOk);
             ASSERT_EQ(JpegDec_begin(dec, kRgb888, 0, 0), kOk);
-            const int32_t count = dec->mcusPerRow * dec->mcuRows;
+            const int32_t count = dec->picture.mcusPerRow * dec->picture.mcuRows;
             for (int32_t i = 0; i < count; ++i) {
                 const int32_t mcu = i * 17 % count;  // back and forth; none is left out
-                ASSERT_EQ(JpegDec_readMCU(dec, image, 0, 0, mcu % dec->mcusPerRow, mcu / dec->mcusPerRow),
+                ASSERT_EQ(JpegDec_readMCU(dec, image, 0, 0, mcu % dec->picture.mcusPerRow,
+                                          mcu / dec->picture.mcusPerRow),
                           kOk);
             }
             EXPECT_EQ(pixelsOf(image), pixelsOf(whole));

@@ -178,16 +178,16 @@ TEST(JpegDecoder, ThinsOutChroma) {
 TEST(JpegDecoder, EnhancesLuma) {
     Decoding decoding(testData("444"));
     ASSERT_EQ(decoding.open(), kOk);
-    decoding.dec.chromaEnhance = 255;
+    decoding.dec.settings.chromaEnhance = 255;
     JpegDec_makeEnhanceCurveYuv(&decoding.dec);
-    const int32_t* curve = decoding.dec.enhanceCurve;
+    const int32_t* curve = decoding.dec.settings.enhanceCurve;
     EXPECT_EQ(curve[0], 0);
     EXPECT_EQ(curve[127], 127);
     EXPECT_EQ(curve[128], 128);
     EXPECT_EQ(curve[255], 255);
     EXPECT_GT(curve[160], 180);
     EXPECT_EQ(curve[95], 255 - curve[160]);
-    decoding.dec.chromaEnhance = 0;
+    decoding.dec.settings.chromaEnhance = 0;
     JpegDec_makeEnhanceCurveRgb(&decoding.dec);
     for (int32_t i = 0; i < 256; ++i) ASSERT_EQ(curve[i], i * 32768);
 }
