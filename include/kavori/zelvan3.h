@@ -133,8 +133,8 @@ enum {
 /* Draws what still waits and finishes the picture. *outcome is 0 when the ends were joined to a loop, 1 when
    they were not, 2 when the picture was not finished. A full turn whose ends could not be joined gives a
    status code with the outcome 1: 0x80000000 when they do not show the same scene, which is also so on a
-   canvas too short to show enough of the beginning again (see goalAngle); 0x80000001 when the canvas has no
-   room for both. The picture is good all the same, and cut to one turn. */
+   canvas too short to show enough of the beginning again (see goalAngle). The picture is good all the same,
+   and cut to one turn. */
 int32_t kavori_Zelvan3_end(kavori_Zelvan3* panorama, int32_t mode, int32_t* outcome);
 /* For end: the angle from the first frame to the last, in degrees, where it is known from elsewhere. It is
    not the way there and back. Without one it is taken from the canvas. */

@@ -205,8 +205,8 @@ public final class KavoriZelvan3 {
      * Draws the frames that still wait, and finishes the picture.
      *
      * <p>A full turn whose ends cannot be joined, because they do not show the same scene or the canvas is
-     * too short for both, gives {@link #ERROR_GENERAL} or {@link #ERROR_ARGUMENT}. The picture is good all
-     * the same: go on and cut it out whenever {@link #nativeGetEndStatus} is not {@link #ENDED_UNFINISHED}.
+     * too short for both, gives {@link #ERROR_GENERAL}. The picture is good all the same: go on and cut it
+     * out whenever {@link #nativeGetEndStatus} is not {@link #ENDED_UNFINISHED}.
      * Without any frame the result is {@link #ERROR_STATE}. A sweep that never got under way ends well, and
      * only {@link #nativeCreateOutputImage} tells that there is no picture. A second end is refused, and
      * changes nothing.

@@ -114,8 +114,10 @@ class VirtualCamera {
                 turn -= 360.0 * std::round(turn / 360.0);
                 for (int32_t i = 0; i < kStep && x + i < width; ++i) {
                     const double t = static_cast<double>(i) / kStep;
+                    const double yaw = here.yaw + t * turn;
                     const double luma =
-                        scene().luma(here.yaw + t * turn, here.pitch + t * (next.pitch - here.pitch));
+                        scene().luma(period > 0.0 ? std::abs(std::remainder(yaw, period)) : yaw,
+                                     here.pitch + t * (next.pitch - here.pitch));
                     frame.luma(x + i, y) = static_cast<uint8_t>(exposure * luma + 0.5);
                 }
             }
@@ -150,6 +152,7 @@ class VirtualCamera {
     double aovx;
     double distortion = 0.0;  // k1 of the lens
     double exposure = 1.0;    // at most 1
+    double period = 0.0;      // degrees after which the scene comes again, if it does
 
   private:
     static constexpr double kHalfTurn = 3.14159265358979323846;

@@ -53,6 +53,14 @@ void cutStrips(Zelvan3Context& context, int32_t direction, double turn) {
     setStrip(context.stripB, again, again + frame, height);
 }
 
+// Whether the canvas can show the beginning again after a turn. Where one window is like the next, the
+// pictures do not tell.
+bool comesRound(const Zelvan3Context& context, double turn) {
+    constexpr double kShortestTurn = 0.75;  // as of a lens that sees a third more than the host said
+    return turn > kShortestTurn * columnsOfTurn(context) &&
+           turn + frameLength(context) / 4 < context.outputImage.width;
+}
+
 Status closeLoop(Zelvan3Context& context, int32_t* loop) {
     const Status status = QPanorama4Util_makePanorama360_V2(
         &context.env.heap, &context.executor, &context.pel, &context.outputImage, context.stripA,
@@ -78,7 +86,8 @@ Status finishLoop(Zelvan3Context& context, int32_t direction, double lastCenter)
     for (int32_t* strip : {context.stripA, context.stripB}) setStrip(strip, 0, 0, context.outputImage.height);
     if (turn > 0.0) cutStrips(context, direction, turn);
     const bool isFull = turn > 0.0 && context.sweptAngle >= kLeastToClose;
-    const Status closed = isFull ? closeLoop(context, loop) : kOk;
+    Status closed = kOk;
+    if (isFull) closed = comesRound(context, turn) ? closeLoop(context, loop) : kFailure;
     if (isFull && closed == kOk) context.endStatus = kLoopClosed;
     const Status found = findClippingRect(context);
     if (context.endStatus == kLoopClosed) {

@@ -12,9 +12,9 @@ namespace KAV_ENGINE {
 constexpr char kClosureFile[] = "qpanorama4/kav_zlv3_qpanorama4_util";  // as timing lines name it
 
 // `motion` receives the shift and turn that map positions of strip `a` to those of strip `b`, each counted
-// from the strip's top left corner. With a `searchPercent` above 0, the scene of `a` is searched for on both
-// sides of `b` first, as far as this part of half its width. `reliability`: 0 to 32640; not written when the
-// strips cannot be compared.
+// from the strip's top left corner; the strips have a gap between them. With a `searchPercent` above 0, the
+// scene of `a` is searched for on both sides of `b` first, as far as this part of half its width and `a`
+// itself allow. `reliability`: 0 to 32640; not written when the strips cannot be compared.
 Status matchStrips(const AlignWorkers& workers, Mvec8Real* motion, const Image* canvas, const int32_t* a,
                    const int32_t* b, int32_t searchPercent, int32_t* reliability);
 

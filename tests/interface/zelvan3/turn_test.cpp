@@ -21,9 +21,10 @@ struct Turn {
     int32_t outcome = -1;
     kavori_Zelvan3_Rect rect = {};
 
-    Turn(int32_t direction, double goalAngle, bool isUnsteady = false)
+    Turn(int32_t direction, double goalAngle, bool isUnsteady = false, double period = 0.0)
         : panorama({.direction = direction, .width = 240, .height = 180, .goalAngle = goalAngle}) {
         constexpr double kStep = 11.0, kEnd = 375.0;
+        panorama.camera.period = period;
         EXPECT_EQ(kOk, kavori_Zelvan3_start(panorama));
         const double sign = direction == KAVORI_SWEEP_RIGHT ? 1.0 : -1.0;
         for (double angle = 0.0; angle < kEnd; angle += kStep) {
@@ -66,12 +67,13 @@ TEST(Zelvan3Turn, BecomesALoop) {
     }
 }
 
-// Too little of the beginning comes into view again, or nothing: the picture still is what the canvas has of
-// one turn, but no loop.
+// Too little of the beginning comes into view again, or nothing, whatever looks like it: the picture still is
+// what the canvas has of one turn, but no loop.
 TEST(Zelvan3Turn, IsNoLoopOnAShortCanvas) {
-    for (const double goalAngle : {385.0, 150.0, 140.0}) {
-        SCOPED_TRACE(goalAngle);
-        const Turn turn(KAVORI_SWEEP_LEFT, goalAngle);
+    const struct { double goalAngle, period; } cases[] = {{385.0, 0.0}, {150.0, 90.0}};
+    for (const auto& test : cases) {
+        SCOPED_TRACE(test.goalAngle);
+        const Turn turn(KAVORI_SWEEP_LEFT, test.goalAngle, false, test.period);
         EXPECT_EQ(kFailure, turn.status);
         EXPECT_EQ(1, turn.outcome);
     }
@@ -86,6 +88,7 @@ TEST(Zelvan3Turn, KeepsAllOfASweepThatTurnedBack) {
     for (const auto& test : cases) {
         SCOPED_TRACE(test.counted);
         Panorama panorama({.width = 240, .height = 180, .goalAngle = 440.0});
+        panorama.camera.period = 90.0;
         ASSERT_EQ(kOk, kavori_Zelvan3_start(panorama));
         panorama.provideCanvas();
         int32_t outcome;

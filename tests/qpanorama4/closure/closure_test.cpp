@@ -195,16 +195,15 @@ TEST(Closure, RefusesStripsThatDoNotFit) {
     }
 }
 
-// The sky above the ground is no sign.
+// The sky above the ground is no sign, and a strip is not matched with itself.
 TEST(Closure, RefusesStripsOfDifferentScenes) {
     TestEnv env(32 << 20);
     const TestImage before = TestImage(panorama({})).fill([](int32_t x, int32_t y) {
-        return scene(x < kWidth / 2 ? x : x + kTurn / 3, y) * 0.6 + (y < kHeight / 2 ? 100 : 0);
+        return scene(x, y) * 0.6 + (y < kHeight / 2 ? 100 : 0);
     });
     for (const auto close : {QPanorama4Util_makePanorama360_V2, QPanorama4Util_makePanorama360}) {
         TestImage canvas = before;
-        Call call;
-        call.close = close;
+        Call call = {.b = {256, 0, 256 + kStrip, kHeight}, .searchPercent = 250, .close = close};
         EXPECT_EQ(call.run(env.heap(), canvas), kFailure);
         EXPECT_TRUE(canvas == before);
         EXPECT_EQ(call.loop[0], -1);
