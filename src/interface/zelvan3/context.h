@@ -24,6 +24,11 @@ enum Zelvan3State : int32_t {
 
 enum EndStatus : int32_t { kLoopClosed = 0, kFinished = 1, kStopped = 2 };
 
+// Where the canvas shows the same scene a full turn apart: left, top, right and bottom of each.
+struct Strips {
+    int32_t a[4], b[4];
+};
+
 struct Zelvan3Context {
     QPanorama4 qpanorama;
     Env env;
@@ -37,11 +42,11 @@ struct Zelvan3Context {
     Image outputImage, previewImage;
     int32_t outputRotation;
     double goalAngle;
-    double sweptAngle;  // given by the host, or found by end; 0 until then
-    int32_t closure;
+    double sweptAngle;  // as the host has told it for end; else 0
     int32_t direction;
     int32_t lastSense;  // at the last frame
-    int32_t clipRect[4], stripA[4], stripB[4];
+    int32_t clipRect[4];
+    Strips strips;
     double drawThreshold;
     int32_t unsharpStrength, noiseLevel;
     double lens[4];

@@ -17,40 +17,38 @@ constexpr int32_t even(int32_t x) {
     return (x + 1) & ~1;
 }
 
-// A strip of the whole height, between even columns.
-void setStrip(int32_t* strip, int32_t left, int32_t right, int32_t height) {
-    const int32_t edges[] = {even(left), 0, even(right), height};
-    std::copy_n(edges, 4, strip);
-}
-
 // Of a frame along the canvas.
 int32_t frameLength(const Zelvan3Context& context) {
     return isTurned(context.outputRotation) ? context.inputHeight : context.inputWidth;
 }
 
-// How many columns of the canvas a full turn takes by the swept angle; 0 when that is not known. Finds the
-// angle on the way if the host has not told it.
-double measureTurn(Zelvan3Context& context, int32_t direction, double lastCenter) {
+struct Turn {
+    double sweptAngle;  // in degrees, by the canvas if the host has not told it
+    double columns;     // of the canvas, for a full turn at this angle; 0 when that is not known
+};
+
+Turn measureTurn(const Zelvan3Context& context, int32_t direction, double lastCenter) {
     const int32_t width = context.outputImage.width, frame = frameLength(context);
     const bool toLeft = direction == KAVORI_SWEEP_LEFT;
     const bool isKnown = width > 0 && (toLeft || direction == KAVORI_SWEEP_RIGHT);
     const double travelled = toLeft ? width - (frame / 2 + lastCenter) : lastCenter - frame * 0.5;
-    if (isKnown && !(context.sweptAngle > 0.0)) context.sweptAngle = travelled / width * context.goalAngle;
-    const double angle = context.info360.sweptAngle = context.sweptAngle;
-    const double turn = travelled * kFullTurn / angle;
-    return isKnown && angle > 0.0 && turn >= 1.0 && turn < 0x10000000 ? turn : 0.0;
+    double angle = context.sweptAngle;
+    if (isKnown && !(angle > 0.0)) angle = travelled / width * context.goalAngle;
+    const double columns = travelled * kFullTurn / angle;
+    const bool isSound = isKnown && angle > 0.0 && columns >= 1.0 && columns < 0x10000000;
+    return {angle, isSound ? columns : 0.0};
 }
 
-// Cuts two strips, each as wide as a frame: where the sweep started, and a full turn from there or as near to
-// that as the canvas goes.
-void cutStrips(Zelvan3Context& context, int32_t direction, double turn) {
+// Two strips of the whole height between even columns, each as wide as a frame: where the sweep started, and
+// a full turn from there or as near to that as the canvas goes. Without a turn they are empty.
+Strips cutStrips(const Zelvan3Context& context, int32_t direction, double turn) {
     const int32_t width = context.outputImage.width, height = context.outputImage.height;
+    if (!(turn > 0.0)) return {{0, 0, 0, height}, {0, 0, 0, height}};
     const int32_t frame = frameLength(context), last = width - frame;
     const bool toLeft = direction == KAVORI_SWEEP_LEFT;
     const int32_t start = toLeft ? last : 0;
     const int32_t again = toLeft ? std::max(toInt32(last - turn), 0) : std::min(toInt32(turn), last);
-    setStrip(context.stripA, start, start + frame, height);
-    setStrip(context.stripB, again, again + frame, height);
+    return {{even(start), 0, even(start + frame), height}, {even(again), 0, even(again + frame), height}};
 }
 
 // Whether the canvas can show the beginning again after a turn. Where one window is like the next, the
@@ -61,41 +59,38 @@ bool comesRound(const Zelvan3Context& context, double turn) {
            turn + frameLength(context) / 4 < context.outputImage.width;
 }
 
-Status closeLoop(Zelvan3Context& context, int32_t* loop) {
-    const Status status = QPanorama4Util_makePanorama360_V2(
-        &context.env.heap, &context.executor, &context.pel, &context.outputImage, context.stripA,
-        context.stripB, kLoopSearchPercent, kLoopKeepsItsWidth, &context.closure, loop);
-    context.info360.closure = context.closure;
-    return status;
-}
-
-// A sweep of more than a turn shows its beginning again. The swept angle is no measure of that: it says where
-// the camera stopped, or how far it went, and the camera may have turned back.
-void cutToOneTurn(Zelvan3Context& context) {
-    int32_t* rect = context.clipRect;
-    rect[kRight] = rect[kLeft] + std::min(rect[kRight] - rect[kLeft], columnsOfTurn(context));
-}
-
 Status findClippingRect(Zelvan3Context& context) {
     return QPanorama4_getClippingRect(&context.qpanorama, context.clipRect, &context.outputImage);
 }
 
 Status finishLoop(Zelvan3Context& context, int32_t direction, double lastCenter) {
-    int32_t loop[4] = {};
-    const double turn = measureTurn(context, direction, lastCenter);
-    for (int32_t* strip : {context.stripA, context.stripB}) setStrip(strip, 0, 0, context.outputImage.height);
-    if (turn > 0.0) cutStrips(context, direction, turn);
-    const bool isFull = turn > 0.0 && context.sweptAngle >= kLeastToClose;
+    const Turn turn = measureTurn(context, direction, lastCenter);
+    Strips strips = cutStrips(context, direction, turn.columns);
+    const bool isFull = turn.columns > 0.0 && turn.sweptAngle >= kLeastToClose;
+    int32_t loop[4] = {}, closure = 0;
     Status closed = kOk;
-    if (isFull) closed = comesRound(context, turn) ? closeLoop(context, loop) : kFailure;
-    if (isFull && closed == kOk) context.endStatus = kLoopClosed;
+    if (isFull) {
+        closed = comesRound(context, turn.columns)
+                     ? QPanorama4Util_makePanorama360_V2(
+                           &context.env.heap, &context.executor, &context.pel, &context.outputImage, strips.a,
+                           strips.b, kLoopSearchPercent, kLoopKeepsItsWidth, &closure, loop)
+                     : kFailure;
+    }
+    const bool isLoop = isFull && closed == kOk;
+
+    context.strips = strips;
+    context.info360 = {.sweptAngle = turn.sweptAngle, .closure = closure};
+    context.endStatus = isLoop ? kLoopClosed : kFinished;
     const Status found = findClippingRect(context);
-    if (context.endStatus == kLoopClosed) {
-        context.clipRect[kLeft] = loop[kLeft];
-        context.clipRect[kRight] = loop[kRight];
-        keepCoveredRows(context.clipRect, &context.outputImage);
+    int32_t* rect = context.clipRect;
+    if (isLoop) {
+        rect[kLeft] = loop[kLeft];
+        rect[kRight] = loop[kRight];
+        keepCoveredRows(rect, &context.outputImage);
     } else {
-        cutToOneTurn(context);
+        // A sweep of more than a turn shows its beginning again. The swept angle is no measure of that: it
+        // says where the camera stopped, or how far it went, and the camera may have turned back.
+        rect[kRight] = rect[kLeft] + std::min(rect[kRight] - rect[kLeft], columnsOfTurn(context));
     }
     return closed != kOk ? closed : found;
 }
@@ -160,8 +155,8 @@ int32_t kavori_Zelvan3_getClippingRect(kavori_Zelvan3* panorama, kavori_Zelvan3_
 
 int32_t kavori_Zelvan3_get360Rect(kavori_Zelvan3* panorama, kavori_Zelvan3_Rect* a, kavori_Zelvan3_Rect* b) {
     return withContext(panorama, kAfterEnd, {a, b}, [&](const Zelvan3Context& context) {
-        *a = rectOf(context.stripA);
-        *b = rectOf(context.stripB);
+        *a = rectOf(context.strips.a);
+        *b = rectOf(context.strips.b);
         return kOk;
     });
 }
