@@ -3,24 +3,15 @@
 #include <algorithm>
 #include <cstdio>
 
-#include "concurrent/bands.h"
-#include "core/numbers.h"
 #include "core/step_timer.h"
-#include "image_proc/image_proc.h"
-#include "math/raw_double.h"
 #include "motion/gyro_models.h"
-#include "qpanorama4/canvas/blur.h"
 #include "qpanorama4/canvas/box_shrink.h"
-#include "qpanorama4/canvas/quads.h"
 #include "qpanorama4/canvas/warp.h"
 
 namespace KAV_ENGINE {
 namespace {
 
-constexpr const char* kFile = "qpanorama4/kav_zlv3_qpanorama4_align";
 constexpr int32_t kSmallestSide = 16;  // of the coarsest level
-constexpr double kBlur = 1.0;
-constexpr double kFlowUnit = 1.0 / 64.0;  // of the bytes of a flow image
 
 // How timing lines name a level.
 struct LevelTag {
@@ -31,198 +22,17 @@ struct LevelTag {
     }
 };
 
-AlignWorkers workersOf(const QPanorama4Align* align) {
-    return {align->heap, align->pel, align->executor};
-}
-
-Image view(const Image* image, int32_t x, int32_t y, int32_t width, int32_t height) {
-    Image result;
-    construct_Image(&result, image->heap);
-    Image_initSubImage(&result, image, x, y, width, height);
-    return result;
-}
-
 Image workingView(const QPanorama4Align* align, const Image* level, int32_t k) {
     const int32_t* rect = align->levelRect[k];
-    return view(level, rect[kLeft], rect[kTop], rect[kRight] - rect[kLeft], rect[kBottom] - rect[kTop]);
+    Image view = {};
+    Image_initSubImage(&view, level, rect[kLeft], rect[kTop], rect[kRight] - rect[kLeft],
+                       rect[kBottom] - rect[kTop]);
+    return view;
 }
 
 bool contains(const Image& image, const int32_t* rect) {
     return rect[kLeft] >= 0 && rect[kTop] >= 0 && rect[kLeft] <= rect[kRight] &&
            rect[kTop] <= rect[kBottom] && rect[kRight] <= image.width && rect[kBottom] <= image.height;
-}
-
-// The working rectangle is the rectangle in use at this level, shrunk to multiples of 4 about its centre.
-Status initLevel(QPanorama4Align* align, int32_t k) {
-    const int32_t left = align->rect[kLeft] >> k, top = align->rect[kTop] >> k;
-    const int32_t width = (align->rect[kRight] >> k) - left, height = (align->rect[kBottom] >> k) - top;
-    int32_t* rect = align->levelRect[k];
-    rect[kLeft] = left + (width >> 1 & 1);
-    rect[kTop] = top + (height >> 1 & 1);
-    rect[kRight] = rect[kLeft] + (width & ~3);
-    rect[kBottom] = rect[kTop] + (height & ~3);
-    align->levelShift[k] = {
-        {1, 0, static_cast<double>(rect[kLeft]), 0, 1, static_cast<double>(rect[kTop]), 0, 0, 1}, {}};
-    return contains(align->images[0].pyr[k], rect) ? kOk : kInvalidArgument;
-}
-
-Status blur(const AlignWorkers& workers, Image* dst, const Image* src) {
-    return QPanorama4ImageFunc_blur_uint8(workers.executor, workers.heap, dst, src, kBlur);
-}
-
-// Blurs the base within the working rectangle and analyses its blocks.
-Status analyseBase(QPanorama4Align* align, const Image* mask, int32_t k) {
-    StepTimer timer(kFile, "calc_basefeat");
-    QPanorama4AlignImage* base = &align->images[0];
-    const Image level = workingView(align, &base->pyr[k], k);
-    Status status = Image_init(&base->blurred[k], base->pyr[k].width, base->pyr[k].height, nullptr, kUint8);
-    if (failed(status)) return status;
-    Image blurred = workingView(align, &base->blurred[k], k);
-    status = blur(workersOf(align), &blurred, &level);
-    timer.print();
-    if (failed(status)) return status;
-    return analyseBlocks(workersOf(align), &base->tensorInv[k], &base->strength[k], &blurred, mask);
-}
-
-// The grid of a flow over a working rectangle: cells with even edges, whose top left corners are the nodes.
-struct FlowGrid {
-    float* vectors;
-    int32_t columns, rows;
-    int32_t width, height;
-
-    int32_t edgeX(int32_t column) const {
-        return static_cast<int32_t>(int64_t{column} * width / columns) & ~1;
-    }
-    int32_t edgeY(int32_t row) const { return static_cast<int32_t>(int64_t{row} * height / rows) & ~1; }
-    float* node(int32_t column, int32_t row) const {
-        return vectors + 2 * (int64_t{std::min(row, rows - 1)} * columns + std::min(column, columns - 1));
-    }
-};
-
-// Draws the target as the base would see it. `motion` maps the working rectangle to the target.
-Status warp(Pel* pel, Image* warped, const Image* target, const Mvec8Real& motion, const FlowGrid& grid) {
-    return forItems(pel, grid.rows, [&](int32_t row) {
-        const int32_t top = grid.edgeY(row), height = grid.edgeY(row + 1) - top;
-        Status status = kOk;
-        for (int32_t column = 0; column < grid.columns; ++column) {
-            const int32_t left = grid.edgeX(column), width = grid.edgeX(column + 1) - left;
-            if (width < 1 || height < 1) continue;
-            const Quad to = Quad::rectangle(left, top, width, height);
-            Quad from;
-            for (int32_t corner = 0; corner < 4; ++corner) {
-                double x, y;
-                Mvec8Real_trans2DReal(&motion, &x, &y, to.x[corner] / 4096, to.y[corner] / 4096);
-                const float* node = grid.node(column + corner % 2, row + corner / 2);
-                from.x[corner] = toInt32((x - node[0]) * 4096.0);
-                from.y[corner] = toInt32((y - node[1]) * 4096.0);
-            }
-            status |= QPanorama4ImageFunc_renderPartial(warped, to.x, to.y, target, from.x, from.y);
-        }
-        return status;
-    });
-}
-
-// 255 where both images are covered.
-Status markValid(ParallelExecutor* executor, Image* valid, const Image* a, const Image* b) {
-    return forBands(executor, valid->height, [&](Band band) {
-        for (int32_t y = band.begin; y < band.end; ++y) {
-            uint8_t* __restrict out = rowOf(valid, y);
-            const uint8_t *p = rowOf(a, y), *q = rowOf(b, y);
-            for (int32_t x = 0; x < valid->width; ++x) out[x] = p[x] && q[x] ? 255 : 0;
-        }
-        return kOk;
-    });
-}
-
-// The displacements of the blocks resampled to the nodes of a flow; with groups, they take the blocks' place.
-Status resampleFlow(const AlignWorkers& workers, Image* nodes, BlockMotion* motion) {
-    ImageProc proc;
-    construct_ImageProc(&proc, workers.heap);
-    ImageProc_setParallelExecutor(&proc, workers.executor);
-    if (motion->groups->height > 0) {
-        const int32_t columns = motion->flow->width / 4, rows = motion->groups->height;
-        ScopedImage means(workers.heap);
-        Status status = means.init(kUint88, columns, rows);
-        if (failed(status)) return status;
-        for (int32_t y = 0; y < rows; ++y) {
-            uint8_t* out = rowOf(means, y);
-            const BlockGroup* group = groupsOf(motion->groups, y);
-            for (int32_t x = 0; x < columns; ++x, ++group, out += 2) {
-                out[0] = flowByte(128.0 + 64.0 * (group->dx / group->weight));
-                out[1] = flowByte(128.0 + 64.0 * (group->dy / group->weight));
-            }
-        }
-        status = ImageProc_resizeImage(&proc, motion->flow, means);
-        if (failed(status)) return status;
-    }
-    return ImageProc_resizeImage(&proc, nodes, motion->flow);
-}
-
-// Adds a level's displacements to the flow, and carries it to the pixels of the next finer level.
-void updateFlow(const FlowGrid& grid, const Image* nodes, bool isFinest) {
-    const double carry = isFinest ? 1.0 : 2.0;
-    const auto limit = static_cast<float>(0.05 * RawDouble_hypot(grid.width, grid.height));
-    for (int32_t row = 0; row < grid.rows; ++row) {
-        const uint8_t* displacement = rowOf(nodes, row);
-        float* vector = grid.node(0, row);
-        for (int32_t n = 0; n < 2 * grid.columns; ++n) {
-            const double moved = carry * vector[n] + (displacement[n] - 128) * (carry * kFlowUnit);
-            vector[n] = std::clamp(static_cast<float>(moved), -limit, limit);
-        }
-    }
-}
-
-Status refineFlow(QPanorama4Align* align, float* vectors, int32_t columns, int32_t rows,
-                  const Mvec8Real* globalMotion, const ResidualWeights& weights, int32_t k) {
-    const AlignWorkers workers = workersOf(align);
-    Status status = initLevel(align, k);
-    if (failed(status)) return status;
-    const int32_t* rect = align->levelRect[k];
-    const FlowGrid grid = {vectors, columns, rows, rect[kRight] - rect[kLeft], rect[kBottom] - rect[kTop]};
-
-    Mvec8Real motion;
-    status =
-        SoftGyroUtil_similarTransform(&motion, globalMotion, nullptr, RawDouble_incomplete_pow(2.0, -k), 0);
-    if (failed(status)) return status;
-    Mvec8Real_mult(&motion, &motion, &align->levelShift[k]);
-
-    ScopedImage base(workers.heap), warped(workers.heap), valid(workers.heap), nodes(workers.heap);
-    for (Image* image :
-         {static_cast<Image*>(base), static_cast<Image*>(warped), static_cast<Image*>(valid)}) {
-        status |= Image_init(image, grid.width, grid.height, nullptr, kUint8);
-    }
-    status |= nodes.init(kUint88, columns, rows);
-    if (failed(status)) return status;
-    for (int32_t y = 0; y < grid.height; ++y) std::fill_n(rowOf(warped, y), grid.width, 0);
-    for (int32_t y = 0; y < rows; ++y) std::fill_n(rowOf(nodes, y), 2 * columns, 128);
-
-    status = QPanorama4ImageFunc_render(workers.pel, workers.heap, base, &align->images[0].pyr[k],
-                                        &align->levelShift[k]);
-    status |= warp(workers.pel, warped, &align->images[1].pyr[k], motion, grid);
-    status |= markValid(workers.executor, valid, base, warped);
-    for (Image* image :
-         {static_cast<Image*>(base), static_cast<Image*>(warped), static_cast<Image*>(valid)}) {
-        status |=
-            blur(workers, image, image);  // of `valid`, this takes in the neighbours of what is uncovered
-    }
-    const BlockGrid blocks(grid.width, grid.height);
-    if (!failed(status) && blocks.rows > 0) {
-        ScopedImage mask(workers.heap);
-        BlockMotion measured(workers.heap);
-        const Image inner = view(valid, 2, 2, 4 * blocks.columns, 4 * blocks.rows);
-        status = mask.init(kUint8, blocks.columns, blocks.rows);
-        if (!failed(status)) {
-            status = QPanorama4ImageFunc_shrinkImage(workers.executor, workers.pel, mask, &inner);
-        }
-        if (!failed(status)) status = analyseBase(align, mask, k);
-        if (!failed(status)) {
-            status = measureBlocks(workers, &measured, &align->images[0].tensorInv[k],
-                                   &align->images[0].strength[k], base, warped, mask, weights.of);
-        }
-        if (!failed(status)) status = resampleFlow(workers, nodes, &measured);
-    }
-    if (!failed(status)) updateFlow(grid, nodes, k == 0);
-    return status;
 }
 
 // Where a point of the base at p lies in an image, by its motion so far and the displacement measured since.
@@ -287,30 +97,6 @@ Status fitLevel(QPanorama4Align* align, const ResidualWeights& weights, int32_t 
 
 }  // namespace
 
-Status construct_QPanorama4AlignFlow(QPanorama4AlignFlow* flow, Heap2* heap) {
-    *flow = {};
-    flow->heap = heap;
-    return kOk;
-}
-
-Status QPanorama4AlignFlow_init(QPanorama4AlignFlow* flow, int32_t w, int32_t h) {
-    if (w < 0 || h < 0) return kInvalidArgument;
-    const int64_t count = 2 * int64_t{w} * h;
-    HeapBlock<float> vectors(flow->heap, count);
-    if (!vectors) return kOutOfMemory;
-    std::fill_n(vectors.get(), count, 0.0f);
-    flow->vectors = vectors.release();
-    flow->w = w;
-    flow->h = h;
-    return kOk;
-}
-
-void destruct_QPanorama4AlignFlow(QPanorama4AlignFlow* flow) {
-    Heap2_free(flow->heap, flow->vectors);
-    flow->vectors = nullptr;
-    flow->w = flow->h = 0;
-}
-
 Status construct_QPanorama4AlignImage(QPanorama4AlignImage* image, Heap2* heap) {
     *image = {};
     image->heap = heap;
@@ -332,7 +118,7 @@ Status destruct_QPanorama4AlignImage(QPanorama4AlignImage* image) {
 }
 
 Status QPanorama4AlignImage_createPyramid(QPanorama4AlignImage* image, const Image* source, int32_t levels) {
-    StepTimer timer(kFile, "kav_zlv3_QPanorama4AlignImage_createPyramid");
+    StepTimer timer(kAlignFile, "kav_zlv3_QPanorama4AlignImage_createPyramid");
     if (levels > kAlignLevels) return kInvalidArgument;
     image->levelCount = levels;
     for (int32_t k = 0; k < levels; ++k) {
@@ -396,24 +182,30 @@ Status QPanorama4Align_setImage(QPanorama4Align* align, const Image* image, int3
     return QPanorama4AlignImage_createPyramid(&align->images[index], image, align->levelCount);
 }
 
-Status QPanorama4Align_getFlow(QPanorama4Align* align, QPanorama4AlignFlow* flow, const Image* base,
-                               const Image* target, const Mvec8Real* globalMotion) {
-    if (!globalMotion || !flow->vectors) return kInvalidArgument;
-    StepTimer timer(kFile, "kav_zlv3_QPanorama4Align_getFlow");
-    const ResidualWeights weights;
-    timer.print();
-    Status status = QPanorama4Align_setImage(align, base, 0);
-    if (!failed(status)) status = QPanorama4Align_setImage(align, target, 1);
+Status initLevel(QPanorama4Align* align, int32_t k) {
+    const int32_t left = align->rect[kLeft] >> k, top = align->rect[kTop] >> k;
+    const int32_t width = (align->rect[kRight] >> k) - left, height = (align->rect[kBottom] >> k) - top;
+    int32_t* rect = align->levelRect[k];
+    rect[kLeft] = left + (width >> 1 & 1);
+    rect[kTop] = top + (height >> 1 & 1);
+    rect[kRight] = rect[kLeft] + (width & ~3);
+    rect[kBottom] = rect[kTop] + (height & ~3);
+    align->levelShift[k] = {
+        {1, 0, static_cast<double>(rect[kLeft]), 0, 1, static_cast<double>(rect[kTop]), 0, 0, 1}, {}};
+    return contains(align->images[0].pyr[k], rect) ? kOk : kInvalidArgument;
+}
 
-    const int64_t count = 2 * int64_t{flow->w} * flow->h;
-    HeapBlock<float> vectors(align->heap, count);
-    if (!vectors) return status | kOutOfMemory;
-    std::copy_n(flow->vectors, count, vectors.get());
-    for (int32_t k = align->levelCount - 1; k >= 0 && !failed(status); --k) {
-        status = refineFlow(align, vectors.get(), flow->w, flow->h, globalMotion, weights, k);
-    }
-    if (!failed(status)) std::copy_n(vectors.get(), count, flow->vectors);
-    return status;
+Status analyseBase(QPanorama4Align* align, const Image* mask, int32_t k) {
+    StepTimer timer(kAlignFile, "calc_basefeat");
+    QPanorama4AlignImage* base = &align->images[0];
+    const Image level = workingView(align, &base->pyr[k], k);
+    Status status = Image_init(&base->blurred[k], base->pyr[k].width, base->pyr[k].height, nullptr, kUint8);
+    if (failed(status)) return status;
+    Image blurred = workingView(align, &base->blurred[k], k);
+    status = blurForBlocks(workersOf(align), &blurred, &level);
+    timer.print();
+    if (failed(status)) return status;
+    return analyseBlocks(workersOf(align), &base->tensorInv[k], &base->strength[k], &blurred, mask);
 }
 
 Status QPanorama4Align_calcMvec(QPanorama4Align* align, const Mvec8Real* motions, int32_t first,
@@ -423,7 +215,7 @@ Status QPanorama4Align_calcMvec(QPanorama4Align* align, const Mvec8Real* motions
     const Image blurred = workingView(align, &base.blurred[level], level);
     const LevelTag tag(level);
     for (int32_t i = 1; i < align->imageCount; ++i) {
-        StepTimer timer(kFile, "kav_zlv3_QPanorama4Align_calcMvec");
+        StepTimer timer(kAlignFile, "kav_zlv3_QPanorama4Align_calcMvec");
         timer.print();
         const Image* image = &align->images[i].pyr[level];
         if (!contains(*image, align->levelRect[level])) return kInvalidArgument;
@@ -432,13 +224,13 @@ Status QPanorama4Align_calcMvec(QPanorama4Align* align, const Mvec8Real* motions
         if (failed(status)) return status;
         if (first) {
             const Image unmoved = workingView(align, image, level);
-            status = blur(workers, target, &unmoved);
+            status = blurForBlocks(workers, target, &unmoved);
         } else {
             Mvec8Real motion;
             Mvec8Real_mult(&motion, &motions[i], &align->levelShift[level]);
             status = QPanorama4ImageFunc_render(workers.pel, workers.heap, target, image, &motion);
             timer.print(tag.text);
-            if (!failed(status)) status = blur(workers, target, target);
+            if (!failed(status)) status = blurForBlocks(workers, target, target);
         }
         timer.print(tag.text);
 
@@ -463,7 +255,7 @@ Status QPanorama4Align_calcMvec(QPanorama4Align* align, const Mvec8Real* motions
 Status QPanorama4Align_solve(QPanorama4Align* align) {
     if (align->solverType == kCameraRotation || align->solverType == kFixedCameraRotation)
         return kUnsupported;
-    StepTimer timer(kFile, "kav_zlv3_QPanorama4Align_solve");
+    StepTimer timer(kAlignFile, "kav_zlv3_QPanorama4Align_solve");
     for (int32_t i = 0; i < align->imageCount; ++i) Mvec8Real_setIdentity(&align->motions[i]);
     const ResidualWeights weights;
     timer.printSteps(3);

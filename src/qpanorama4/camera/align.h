@@ -1,5 +1,5 @@
-// Dense alignment of images on pyramids: a field of displacements between two images, or one motion for each
-// of several images.
+// An aligner of several images, on pyramids: it fits one motion for each. With align_flow.h, it measures a
+// field of displacements between two.
 #pragma once
 
 #include "image/image.h"
@@ -8,22 +8,10 @@
 
 namespace KAV_ENGINE {
 
+constexpr char kAlignFile[] = "qpanorama4/kav_zlv3_qpanorama4_align";  // as timing lines name it
+
 constexpr int32_t kAlignLevels = 10;
 constexpr int32_t kAlignImages = 10;
-
-// A grid of w x h displacements.
-struct QPanorama4AlignFlow {
-    float* vectors;  // (dx, dy) of each node, row by row
-    int32_t w, h;
-    Heap2* heap;
-};
-
-Status construct_QPanorama4AlignFlow(QPanorama4AlignFlow* flow, Heap2* heap)
-    KAV_SYMBOL(construct_QPanorama4AlignFlow);
-// Takes a flow without vectors and sets them all to 0.
-Status QPanorama4AlignFlow_init(QPanorama4AlignFlow* flow, int32_t w, int32_t h)
-    KAV_SYMBOL(QPanorama4AlignFlow_init);
-void destruct_QPanorama4AlignFlow(QPanorama4AlignFlow* flow) KAV_SYMBOL(destruct_QPanorama4AlignFlow);
 
 // One image's pyramid. Of the base image each level is analysed too, in blocks of 4 x 4 pixels.
 struct QPanorama4AlignImage {
@@ -60,6 +48,10 @@ struct QPanorama4Align {
     const int32_t* rect;  // the caller's, or defaultRect
 };
 
+inline AlignWorkers workersOf(const QPanorama4Align* align) {
+    return {align->heap, align->pel, align->executor};
+}
+
 Status construct_QPanorama4Align(QPanorama4Align* align, Heap2* heap) KAV_SYMBOL(construct_QPanorama4Align);
 Status destruct_QPanorama4Align(QPanorama4Align* align) KAV_SYMBOL(destruct_QPanorama4Align);
 
@@ -85,11 +77,9 @@ Status QPanorama4Align_calcMvec(QPanorama4Align* align, const Mvec8Real* motions
                                 const float* residualWeights, int32_t level)
     KAV_SYMBOL(QPanorama4Align_calcMvec);
 
-// Refines `globalMotion`, which maps the base to the target: a base position p lies in the target at
-// globalMotion(p) - flow(p). Pixels of luma 0 count as uncovered. `flow` is the estimate to start from, in
-// pixels of the coarsest level. A failure leaves it as it was.
-Status QPanorama4Align_getFlow(QPanorama4Align* align, QPanorama4AlignFlow* flow, const Image* base,
-                               const Image* target, const Mvec8Real* globalMotion)
-    KAV_SYMBOL(QPanorama4Align_getFlow);
+// What every way to align begins a level with: its working rectangle, which is the one in use, shrunk to
+// multiples of 4 about its centre, and the structure of the base within that (see analyseBlocks).
+Status initLevel(QPanorama4Align* align, int32_t k);
+Status analyseBase(QPanorama4Align* align, const Image* mask, int32_t k);
 
 }  // namespace KAV_ENGINE

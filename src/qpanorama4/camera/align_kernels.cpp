@@ -205,6 +205,10 @@ ResidualWeights::ResidualWeights() {
     }
 }
 
+Status blurForBlocks(const AlignWorkers& workers, Image* dst, const Image* src) {
+    return QPanorama4ImageFunc_blur_uint8(workers.executor, workers.heap, dst, src, 1.0);
+}
+
 Status analyseBlocks(const AlignWorkers& workers, Image* tensorInv, Image* strength, const Image* base,
                      const Image* mask) {
     const BlockGrid grid(base->width, base->height);

@@ -35,7 +35,10 @@ struct ResidualWeights {
     ResidualWeights();
 };
 
-// The structure of the base, which is blurred a little: the inverse of each block's gradient tensor (three
+// The blur that both images need first. `dst` may be `src`.
+Status blurForBlocks(const AlignWorkers& workers, Image* dst, const Image* src);
+
+// The structure of the base: the inverse of each block's gradient tensor (three
 // floats) and its strength as a corner, 1 to 255. Blocks whose `mask` is not 255 have no structure; null
 // means that all have.
 Status analyseBlocks(const AlignWorkers& workers, Image* tensorInv, Image* strength, const Image* base,
@@ -65,6 +68,8 @@ Status measureBlocks(const AlignWorkers& workers, BlockMotion* motion, const Ima
 inline const BlockGroup* groupsOf(const Image* groups, int32_t row) {
     return reinterpret_cast<const BlockGroup*>(rowOf(groups, row));
 }
+
+constexpr double kFlowUnit = 1.0 / 64.0;  // of the bytes of a flow image
 
 // 128 + 64 e, where `value` carries the rounding that its user wants.
 uint8_t flowByte(double value);

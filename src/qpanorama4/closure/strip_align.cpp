@@ -8,7 +8,7 @@
 #include "image/image.h"
 #include "math/raw_double.h"
 #include "motion/soft_gyro.h"
-#include "qpanorama4/camera/align.h"
+#include "qpanorama4/camera/align_flow.h"
 #include "qpanorama4/canvas/box_shrink.h"
 
 namespace KAV_ENGINE {

@@ -1,6 +1,6 @@
 // The dense flow between the two ends of a panorama, on one thread. `ratio` compares with a memcpy of the
 // base.
-#include "qpanorama4/camera/align.h"
+#include "qpanorama4/camera/align_flow.h"
 
 #include <vector>
 
