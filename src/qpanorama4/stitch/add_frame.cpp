@@ -1,5 +1,5 @@
-// Stitching a frame: the panorama so far is drawn as the frame's camera sees it, a seam is searched between
-// the two, and the frame is blended into the faces along it.
+// Adding a frame: the panorama so far is drawn as the frame's camera sees it, a seam is searched between the
+// two, and the frame is blended into the faces along it and queued for the canvas.
 
 #include <algorithm>
 #include <cmath>
@@ -168,6 +168,26 @@ Status QPanorama4Image_render(QPanorama4Image* image, Image* blendMap, Image* wo
     image->firstFrame = 0;
     timer.print(6026);
     return seamStatus;
+}
+
+Status QPanorama4Image_addImage(QPanorama4Image* image, Image* frame, Image* work,
+                                const Mvec8Real* rotation) {
+    StepTimer timer(kStitcherFile, "kav_zlv3_QPanorama4Image_addImage");
+    Image* blendMap = &image->blendMap;
+    Status status = Image_init(blendMap, work->width, work->height, nullptr, kUint8);
+    if (status != kOk) return status;
+    timer.print();
+    status = QPanorama4Image_render(image, blendMap, work, rotation);
+    timer.print();
+
+    image->queue.axis = image->axis;
+    image->queue.sense = image->sense;
+    const Mvec8Real homography = translation(blendMap->width * 0.5, blendMap->height * 0.5) *
+                                 rotationInPixels(*rotation, image->focal / image->shrinkRatio);
+    status |= QPanorama4ImageQueue_add(&image->queue, frame, blendMap, colorMapOf(image), deformMapOf(image),
+                                       rotation, &homography);
+    timer.print();
+    return status;
 }
 
 }  // namespace KAV_ENGINE

@@ -1,7 +1,6 @@
 #include "qpanorama4/stitch/stitcher.h"
 
 #include "core/numbers.h"
-#include "core/step_timer.h"
 #include "math/raw_double.h"
 #include "qpanorama4/canvas/clipping_rect.h"
 #include "qpanorama4/stitch/canvas_geometry.h"
@@ -89,26 +88,6 @@ Status QPanorama4Image_init(QPanorama4Image* image, int32_t width, int32_t heigh
     Status status = QPanorama4ImageQueue_init(queue, width, height, image->format);
     if (status == kOk) status = QPanorama4ImageQueue_setOutput(queue, image->canvas);
     return status == kOk ? initFaces(image) : status;
-}
-
-Status QPanorama4Image_addImage(QPanorama4Image* image, Image* frame, Image* work,
-                                const Mvec8Real* rotation) {
-    StepTimer timer(kStitcherFile, "kav_zlv3_QPanorama4Image_addImage");
-    Image* blendMap = &image->blendMap;
-    Status status = Image_init(blendMap, work->width, work->height, nullptr, kUint8);
-    if (status != kOk) return status;
-    timer.print();
-    status = QPanorama4Image_render(image, blendMap, work, rotation);
-    timer.print();
-
-    image->queue.axis = image->axis;
-    image->queue.sense = image->sense;
-    const Mvec8Real homography = translation(blendMap->width * 0.5, blendMap->height * 0.5) *
-                                 rotationInPixels(*rotation, image->focal / image->shrinkRatio);
-    status |= QPanorama4ImageQueue_add(&image->queue, frame, blendMap, colorMapOf(image), deformMapOf(image),
-                                       rotation, &homography);
-    timer.print();
-    return status;
 }
 
 Status QPanorama4Image_getCenter(QPanorama4Image* image, double* x, double* y, const Mvec8Real* rotation) {
