@@ -17,37 +17,24 @@ namespace KAV_ENGINE {
 
 namespace {
 
-// The samples of 2 x 2 pixels: two pairs of luma and one of chroma.
-struct Block {
-    uint8_t* pairs[3];
-
-    Block(const Image* image, int32_t x, int32_t y)
-        : pairs{rowOf(image, y) + x, rowOf(image, y + 1) + x, rowOf(image, y / 2, 1) + x} {}
-
-    uint8_t& sample(int32_t i) const { return pairs[i / 2][i % 2]; }
-    bool isCovered() const { return sample(0) && sample(1) && sample(2) && sample(3); }
-};
-constexpr int32_t kBlockSamples = 6;
-
-constexpr int32_t kNoDifference = 128;
-
 // Adds (difference * weight) / 128, or takes it away for a `sign` of -1. No pixel becomes empty.
-void shiftColours(const Block& block, const Block& difference, int32_t weight, int32_t sign) {
-    if (!block.isCovered()) return;
+void shiftColours(const BlockRows& rows, const BlockRows& differences, int32_t x, int32_t weight,
+                  int32_t sign) {
+    if (!rows.isCovered(x)) return;
     for (int32_t i = 0; i < kBlockSamples; ++i) {
-        const int32_t shift = ((difference.sample(i) - kNoDifference) * weight + 64) >> 7;
-        block.sample(i) = static_cast<uint8_t>(std::clamp(block.sample(i) + sign * shift, 1, 255));
+        const int32_t shift = ((differences.sample(x, i) - kNoDifference) * weight + 64) >> 7;
+        rows.sample(x, i) = static_cast<uint8_t>(std::clamp(rows.sample(x, i) + sign * shift, 1, 255));
     }
 }
 
 Status alignColours(Pel* pel, Image* left, Image* right, const Image* difference) {
     const int32_t step = (1 << 30) / difference->width;
-    return forItems(pel, difference->height / 2, [&](int32_t row) {
+    return forItems(pel, difference->height / 2, [&](int32_t pair) {
+        const BlockRows differences(difference, 2 * pair), a(left, 2 * pair), b(right, 2 * pair);
         for (int32_t x = 0; x < difference->width; x += 2) {
             const int32_t part = (x * step) >> 23;  // of 128
-            const Block change(difference, x, 2 * row);
-            shiftColours({left, x, 2 * row}, change, part, -1);
-            shiftColours({right, x, 2 * row}, change, 128 - part, 1);
+            shiftColours(a, differences, x, part, -1);
+            shiftColours(b, differences, x, 128 - part, 1);
         }
         return kOk;
     });
@@ -56,18 +43,19 @@ Status alignColours(Pel* pel, Image* left, Image* right, const Image* difference
 // What it costs the seam to pass through a pixel: the lowest cost in its block.
 Status ratePixels(Pel* pel, Image* cost, const Image* left, const Image* right) {
     constexpr int32_t kUnseen = 8, kHighest = 100, kOneEmpty = 128, kBothEmpty = 255;
-    return forItems(pel, cost->height / 2, [&](int32_t row) {
+    return forItems(pel, cost->height / 2, [&](int32_t pair) {
+        const BlockRows a(left, 2 * pair), b(right, 2 * pair);
         for (int32_t x = 0; x < cost->width; x += 2) {
-            const Block a(left, x, 2 * row), b(right, x, 2 * row);
-            const int32_t chroma = std::abs(a.sample(4) - b.sample(4)) + std::abs(a.sample(5) - b.sample(5));
+            const int32_t chroma =
+                std::abs(a.sample(x, 4) - b.sample(x, 4)) + std::abs(a.sample(x, 5) - b.sample(x, 5));
             int32_t lowest = kBothEmpty;
             for (int32_t i = 0; i < 4; ++i) {
-                const int32_t p = a.sample(i), q = b.sample(i);
+                const int32_t p = a.sample(x, i), q = b.sample(x, i);
                 const int32_t seen = std::clamp(4 * (std::abs(p - q) + chroma - kUnseen), 0, kHighest);
                 const int32_t here = p && q ? seen : p || q ? kOneEmpty : kBothEmpty;
                 lowest = std::min(lowest, here);
             }
-            for (int32_t y = 2 * row; y < 2 * row + 2; ++y) {
+            for (int32_t y = 2 * pair; y < 2 * pair + 2; ++y) {
                 std::fill_n(rowOf(cost, y) + x, 2, static_cast<uint8_t>(lowest));
             }
         }

@@ -5,15 +5,28 @@
 #include <algorithm>
 #include <cstdint>
 
-#include "core/status.h"
+#include "image/image.h"
 
 namespace KAV_ENGINE {
 
-struct Image;
 struct Pel;
 
-// Writes 128 + a - b, at most 48 either way, for each block of 2 x 2 pixels that both pictures cover, and 128
-// for the others. All three are 4:2:0 semi-planar and of one size, with even sides.
+// Two rows of a 4:2:0 semi-planar image, in blocks of 2 x 2 pixels. A block is known by its first column.
+struct BlockRows {
+    uint8_t* rows[3];  // two of luma, one of chroma
+
+    BlockRows(const Image* image, int32_t y)
+        : rows{rowOf(image, y), rowOf(image, y + 1), rowOf(image, y / 2, 1)} {}
+
+    uint8_t& sample(int32_t x, int32_t i) const { return rows[i / 2][x + i % 2]; }
+    bool isCovered(int32_t x) const { return sample(x, 0) && sample(x, 1) && sample(x, 2) && sample(x, 3); }
+};
+constexpr int32_t kBlockSamples = 6;
+
+constexpr uint8_t kNoDifference = 128;
+
+// Writes kNoDifference + a - b, at most 48 either way, for each block that both pictures cover, and
+// kNoDifference for the others. All three are 4:2:0 semi-planar and of one size, with even sides.
 Status measureColourOffsets(Pel* pel, Image* offsets, const Image* a, const Image* b);
 
 // A cell of a path table holds 8 times the lowest cost of a path to it, plus the place in kSeamSteps of the
