@@ -156,16 +156,6 @@ Status applyCoefficients(GuidedFilter* filter) {
     });
 }
 
-Status viewRect(Image* view, const Image* image, const int32_t rect[4]) {
-    return Image_initSubImage(view, image, rect[kLeft], rect[kTop], rect[kRight] - rect[kLeft],
-                              rect[kBottom] - rect[kTop]);
-}
-
-Status viewLuma(Image* view, const Image* image, const int32_t rect[4]) {
-    return Image_initSubImageY(view, image, rect[kLeft], rect[kTop], rect[kRight] - rect[kLeft],
-                               rect[kBottom] - rect[kTop]);
-}
-
 Status setRegions(GuidedFilter* filter, const Image* dst, const Image* src) {
     const int32_t *rect = filter->rect, *reduced = filter->reducedRect;
     Status status = viewLuma(&filter->srcRegion, src, rect);

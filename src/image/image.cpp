@@ -245,7 +245,7 @@ Status Image_partialCopy(Image* destination, const Image* source, int32_t x, int
     const int32_t width = rect[kRight] - rect[kLeft], height = rect[kBottom] - rect[kTop];
     Image to = {}, from = {};
     Status status = Image_initSubImage(&to, destination, x, y, width, height);
-    if (!failed(status)) status = Image_initSubImage(&from, source, rect[kLeft], rect[kTop], width, height);
+    if (!failed(status)) status = viewRect(&from, source, rect);
     return failed(status) ? status : Image_copy(&to, &from);
 }
 

@@ -72,6 +72,16 @@ Status Image_initSubImageV(Image* view, const Image* source, int32_t x, int32_t 
 Status Image_initSubImageUV(Image* view, const Image* source, int32_t x, int32_t y, int32_t width,
                             int32_t height) KAV_SYMBOL(Image_initSubImageUV);
 
+// The same for a rectangle in an array (see RectEdge): all planes of it, or its luma.
+inline Status viewRect(Image* view, const Image* source, const int32_t rect[4]) {
+    return Image_initSubImage(view, source, rect[kLeft], rect[kTop], rect[kRight] - rect[kLeft],
+                              rect[kBottom] - rect[kTop]);
+}
+inline Status viewLuma(Image* view, const Image* source, const int32_t rect[4]) {
+    return Image_initSubImageY(view, source, rect[kLeft], rect[kTop], rect[kRight] - rect[kLeft],
+                               rect[kBottom] - rect[kTop]);
+}
+
 // A destination that describes foreign memory must have the source's size and format already; one that owns
 // its pixels cannot take a view of them. Neither copy touches images that share plane 0; other views must not
 // overlap.

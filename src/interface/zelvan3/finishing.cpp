@@ -20,14 +20,6 @@ bool isEmpty(const int32_t* rect) {
     return rect[kLeft] >= rect[kRight] || rect[kTop] >= rect[kBottom];
 }
 
-using MakeView = Status (*)(Image*, const Image*, int32_t, int32_t, int32_t, int32_t);
-
-Status viewOf(MakeView makeView, Image* view, const Image* image, const int32_t* rect) {
-    construct_Image(view, nullptr);
-    return makeView(view, image, rect[kLeft], rect[kTop], rect[kRight] - rect[kLeft],
-                    rect[kBottom] - rect[kTop]);
-}
-
 Status reduceChromaNoise(ParallelExecutor* executor, Env* env, Image* image) {
     // The denoiser wants an executor. One that was never started takes no tasks, and leaves them to this
     // thread.
@@ -66,8 +58,8 @@ Status smoothLuma(Pel* pel, Env* env, Image* luma, double level, int32_t length)
 Status QPanorama4Util_unsharp(ParallelExecutor* executor, Env* env, const int32_t* rect, Image* image,
                               double sigmaA, double sigmaB, double strength) {
     if (isEmpty(rect)) return kOk;
-    Image luma;
-    const Status status = viewOf(Image_initSubImageY, &luma, image, rect);
+    Image luma = {};
+    const Status status = viewLuma(&luma, image, rect);
     if (status != kOk) return status;
     return QP4_unsharp(executor, &env->heap, &luma, &luma, sigmaA, sigmaB, strength * 0.5,
                        image->width > image->height);
@@ -77,9 +69,9 @@ Status QPanorama4Util_denoise(ParallelExecutor* executor, Pel* pel, Env* env, co
                               Image* image, double level, int32_t length) {
     if (isEmpty(rect)) return kOk;
     if (!isSemiplanar420(image->format)) return kUnsupported;
-    Image part, luma;
-    Status status = viewOf(Image_initSubImage, &part, image, rect);
-    if (status == kOk) status = viewOf(Image_initSubImageY, &luma, image, rect);
+    Image part = {}, luma = {};
+    Status status = viewRect(&part, image, rect);
+    if (status == kOk) status = viewLuma(&luma, image, rect);
     if (status != kOk) return status;
     const Status ofChroma = reduceChromaNoise(executor, env, &part);
     const Status ofLuma = smoothLuma(pel, env, &luma, level, length);
@@ -90,9 +82,9 @@ Status QPanorama4Util_denoise_unsharp(ParallelExecutor* executor, Pel* pel, Env*
                                       Image* image, double level, int32_t strength) {
     if (isEmpty(rect)) return kOk;
     Heap2* heap = &env->heap;
-    Image part;
+    Image part = {};
     ScopedImage strengthMap(heap);
-    Status status = viewOf(Image_initSubImage, &part, image, rect);
+    Status status = viewRect(&part, image, rect);
     if (status == kOk) status = strengthMap.init(kUint8, part.width / 8 + 1, part.height / 8 + 1);
     if (status != kOk) return status;
     constexpr uint8_t kEverywhere = 16;

@@ -23,10 +23,8 @@ struct LevelTag {
 };
 
 Image workingView(const QPanorama4Align* align, const Image* level, int32_t k) {
-    const int32_t* rect = align->levelRect[k];
     Image view = {};
-    Image_initSubImage(&view, level, rect[kLeft], rect[kTop], rect[kRight] - rect[kLeft],
-                       rect[kBottom] - rect[kTop]);
+    viewRect(&view, level, align->levelRect[k]);
     return view;
 }
 

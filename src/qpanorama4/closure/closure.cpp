@@ -74,9 +74,8 @@ using LoopDrawer = Status (*)(const Loop& loop, Image* drawn);
 Status bendStrip(const Loop& loop, Image* drawn) {
     const AlignWorkers& workers = loop.workers;
     const int32_t *a = loop.a, *b = loop.b;
-    Image strip;
-    construct_Image(&strip, nullptr);
-    Status status = Image_initSubImage(&strip, loop.canvas, a[kLeft], a[kTop], widthOf(a), heightOf(a));
+    Image strip = {};
+    Status status = viewRect(&strip, loop.canvas, a);
     StripMesh mesh(workers.heap, widthOf(a), heightOf(a));
     if (status == kOk) status = mesh.fit(workers, loop.canvas, &strip, loop.motion);
     loop.timer->print();
@@ -107,9 +106,8 @@ Status moveStrip(const Loop& loop, Image* drawn) {
     const AlignWorkers& workers = loop.workers;
     const int32_t *a = loop.a, *b = loop.b;
     ImageProc proc = {workers.heap, workers.executor};
-    Image strip;
-    construct_Image(&strip, nullptr);
-    Status status = Image_initSubImage(&strip, drawn, b[kLeft], b[kTop], widthOf(b), heightOf(b));
+    Image strip = {};
+    Status status = viewRect(&strip, drawn, b);
     if (status == kOk) status = ImageProc_render(&proc, &strip, loop.canvas, loop.motion.m);
 
     // The band reaches to the middle of the strip, and takes that column's displacement there.
@@ -135,13 +133,10 @@ Status moveStrip(const Loop& loop, Image* drawn) {
 
 // Strip a is copied: the canvas must not change before everything has gone well.
 Status joinStrips(const Loop& loop, Image* drawn) {
-    const int32_t *a = loop.a, *b = loop.b;
-    Image source, strip;
-    construct_Image(&source, nullptr);
-    construct_Image(&strip, nullptr);
+    Image source = {}, strip = {};
     ScopedImage copy(loop.workers.heap);
-    Status status = Image_initSubImage(&source, loop.canvas, a[kLeft], a[kTop], widthOf(a), heightOf(a));
-    if (status == kOk) status = Image_initSubImage(&strip, drawn, b[kLeft], b[kTop], widthOf(b), heightOf(b));
+    Status status = viewRect(&source, loop.canvas, loop.a);
+    if (status == kOk) status = viewRect(&strip, drawn, loop.b);
     if (status == kOk) status = Image_copy(copy, &source);
     if (status != kOk) return status;
     if (!showSameScene(copy, &strip)) return kFailure;
@@ -153,15 +148,12 @@ Status joinStrips(const Loop& loop, Image* drawn) {
 Status scaleLoop(const AlignWorkers& workers, Image* canvas, const Image* drawn, int32_t* rect,
                  int32_t width) {
     ImageProc proc = {workers.heap, workers.executor};
-    Image from, to;
-    construct_Image(&from, nullptr);
-    construct_Image(&to, nullptr);
-    Status status = Image_initSubImage(&from, drawn, rect[kLeft], rect[kTop], widthOf(rect), heightOf(rect));
-    if (status == kOk) status = Image_initSubImage(&to, canvas, 0, rect[kTop], width, heightOf(rect));
-    if (status == kOk) status = ImageProc_resizeImage(&proc, &to, &from);
+    Image from = {}, to = {};
+    Status status = viewRect(&from, drawn, rect);
     rect[kLeft] = 0;
     rect[kRight] = width;
-    return status;
+    if (status == kOk) status = viewRect(&to, canvas, rect);
+    return status == kOk ? ImageProc_resizeImage(&proc, &to, &from) : status;
 }
 
 Status closeLoop(StepTimer timer, LoopDrawer draw, const AlignWorkers& workers, Image* canvas,

@@ -20,11 +20,6 @@ constexpr int32_t partOf(int32_t length, int32_t part) {
     return static_cast<int32_t>(int64_t{length} * part >> 10);
 }
 
-Status lumaView(Image* view, const Image* canvas, const int32_t* rect) {
-    return Image_initSubImageY(view, canvas, rect[kLeft], rect[kTop], rect[kRight] - rect[kLeft],
-                               rect[kBottom] - rect[kTop]);
-}
-
 // The motion from `base` to `target`, which have the same size. Pictures that tell too little give none.
 Status measureMotion(const AlignWorkers& workers, Mvec8Real* motion, const Image* base, const Image* target,
                      int32_t* reliability) {
@@ -169,9 +164,9 @@ Status matchStrips(const AlignWorkers& workers, Mvec8Real* motion, const Image* 
     Image strip, area;
     construct_Image(&strip, nullptr);
     construct_Image(&area, nullptr);
-    Status status = lumaView(&strip, canvas, a);
+    Status status = viewLuma(&strip, canvas, a);
     if (searchPercent < 1) {
-        status |= lumaView(&area, canvas, b);
+        status |= viewLuma(&area, canvas, b);
         timer.print();
         if (status == kOk) status = measureMotion(workers, motion, &strip, &area, reliability);
         if (status == kOk) timer.print();
@@ -184,7 +179,7 @@ Status matchStrips(const AlignWorkers& workers, Mvec8Real* motion, const Image* 
     const int64_t first = isLeft ? 0 : a[kRight], last = isLeft ? a[kLeft] : canvas->width;
     const int32_t searched[] = {static_cast<int32_t>(std::max(b[kLeft] - margin, first)), b[kTop],
                                 static_cast<int32_t>(std::min(b[kRight] + margin, last)), b[kBottom]};
-    status |= lumaView(&area, canvas, searched);
+    status |= viewLuma(&area, canvas, searched);
     timer.print();
     int32_t x, y;
     if (status == kOk) status = searchStrip(workers, &x, &y, &area, &strip);
@@ -206,7 +201,7 @@ Status matchStrips(const AlignWorkers& workers, Mvec8Real* motion, const Image* 
     }
     const int32_t dx = a[kLeft] - x, dy = a[kTop] - y;  // back to strip a
     const int32_t same[] = {shown[kLeft] + dx, shown[kTop] + dy, shown[kRight] + dx, shown[kBottom] + dy};
-    status = lumaView(&area, canvas, shown) | lumaView(&strip, canvas, same);
+    status = viewLuma(&area, canvas, shown) | viewLuma(&strip, canvas, same);
     timer.print();
     if (status == kOk) status = measureMotion(workers, motion, &strip, &area, reliability);
     if (status != kOk) return status;

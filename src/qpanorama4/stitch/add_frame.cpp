@@ -70,10 +70,8 @@ Status drawViews(QPanorama4Image* image, const Image* work, const FaceMapping* t
     StepTimer timer(kStitcherFile, "kav_zlv3_QPanorama4Image_getAlignedImage");
     Image *panorama = &image->seamImages[kPanoramaView], *frame = &image->seamImages[kFrameView];
     const int32_t* band = image->seamBand;
-    const int32_t width = band[kRight] - band[kLeft], height = band[kBottom] - band[kTop];
     Image panoramaBand = {}, frameBand = {};
-    Status status = Image_initSubImage(&panoramaBand, panorama, band[kLeft], band[kTop], width, height) |
-                    Image_initSubImage(&frameBand, frame, band[kLeft], band[kTop], width, height);
+    Status status = viewRect(&panoramaBand, panorama, band) | viewRect(&frameBand, frame, band);
     if (status != kOk) return status;
 
     const double scaleX = static_cast<double>(work->width) / (panorama->width - 2 * kSeamMargin);
