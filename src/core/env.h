@@ -2,10 +2,12 @@
 #pragma once
 
 #include <cstdint>
+#include <cstring>
 #include <type_traits>
 
 #include "core/engine.h"
 #include "core/heap.h"
+#include "core/numbers.h"
 #include "core/status.h"
 #include "kavori/jpeg_rovel.h"
 
@@ -28,6 +30,20 @@ Status construct_Env(Env* env, void* buffer, uint32_t size) KAV_SYMBOL(construct
 // kInvalidState when blocks were still allocated.
 Status destruct_Env(Env* env) KAV_SYMBOL(destruct_Env);
 void swap_Env(Env* a, Env* b) KAV_SYMBOL(swap_Env);
+
+// Clears a record of `recordBytes` at the start of a caller's buffer, and lays the heap of its `env` over the
+// rest. Null when there is no room.
+template <class Record>
+Record* layRecord(void* buffer, int32_t size, uintptr_t recordBytes) {
+    const auto address = reinterpret_cast<uintptr_t>(buffer);
+    const uintptr_t start = alignUp(address, uintptr_t{16});
+    const uintptr_t heap = start + recordBytes, end = address + static_cast<uint32_t>(size);
+    if (!buffer || size <= 0 || heap >= end) return nullptr;
+    auto* record = reinterpret_cast<Record*>(start);
+    std::memset(static_cast<void*>(record), 0, recordBytes);
+    const auto heapBytes = static_cast<uint32_t>(end - heap);
+    return construct_Env(&record->env, reinterpret_cast<void*>(heap), heapBytes) == kOk ? record : nullptr;
+}
 
 // Nanoseconds of a clock that never goes back; 0 without such a clock.
 uint64_t Env_getTick(Env* env) KAV_SYMBOL(Env_getTick);

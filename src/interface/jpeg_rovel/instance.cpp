@@ -286,18 +286,9 @@ int32_t kavori_JpegRovel_setCallback(kavori_JpegRovel_Callback* destination,
 int32_t kavori_JpegRovel_initialize(kavori_JpegRovel* codec, void* buffer, int32_t size,
                                     const kavori_JpegRovel_Callback* callbacks) {
     if (!codec) return kInvalidArgument;
-    constexpr uintptr_t kAlignment = 16;
-    const uintptr_t start = alignUp(reinterpret_cast<uintptr_t>(buffer), kAlignment);
-    const uintptr_t heap = start + alignUp(sizeof(JpegRovelContext), kAlignment);
-    const uintptr_t end = reinterpret_cast<uintptr_t>(buffer) + static_cast<uint32_t>(size);
-    if (!buffer || size < kSmallestBuffer || heap >= end) return kFatal;
-
-    auto* context = reinterpret_cast<JpegRovelContext*>(start);
-    std::memset(static_cast<void*>(context), 0, sizeof *context);
-    if (construct_Env(&context->env, reinterpret_cast<void*>(heap), static_cast<uint32_t>(end - heap)) !=
-        kOk) {
-        return kFatal;
-    }
+    if (size < kSmallestBuffer) return kFatal;
+    auto* context = layRecord<JpegRovelContext>(buffer, size, alignUp(sizeof(JpegRovelContext), size_t{16}));
+    if (!context) return kFatal;
     const kavori_JpegRovel_Callback table = withFiles(callbacks);
     kavori_JpegRovel_setCallback(&context->env.extra, &table);
     if (construct(context) != kOk) {

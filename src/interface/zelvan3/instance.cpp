@@ -148,17 +148,8 @@ int32_t kavori_Zelvan3_initialize(kavori_Zelvan3* panorama, void* buffer, int32_
     if (!panorama || !buffer) return kInvalidArgument;
     *panorama = nullptr;
     if (!param || size <= 0) return kInvalidArgument;
-    const uintptr_t start = alignUp(reinterpret_cast<uintptr_t>(buffer), uintptr_t{16});
-    const uintptr_t heap = start + kContextBytes;
-    const uintptr_t end = reinterpret_cast<uintptr_t>(buffer) + static_cast<uint32_t>(size);
-    if (heap >= end) return kFatal;
-
-    auto* context = reinterpret_cast<Zelvan3Context*>(start);
-    std::memset(static_cast<void*>(context), 0, kContextBytes);
-    if (construct_Env(&context->env, reinterpret_cast<void*>(heap), static_cast<uint32_t>(end - heap)) !=
-        kOk) {
-        return kFatal;
-    }
+    auto* context = layRecord<Zelvan3Context>(buffer, size, kContextBytes);
+    if (!context) return kFatal;
     *panorama = reinterpret_cast<kavori_Zelvan3>(context);
     const Status status = readFormats(context, *param);
     if (status != kOk) return status;

@@ -167,21 +167,11 @@ int32_t kavori_Zelvan3_getBufferSize_forFillBlank(int32_t width, int32_t, const 
 int32_t kavori_Zelvan3_fillBlank(kavori_ImageData* image, const kavori_Zelvan3_Rect* content,
                                  const char* format, void* work, int32_t workSize) {
     if (!image || !content || !format) return kInvalidArgument;
-    const uintptr_t start = alignUp(reinterpret_cast<uintptr_t>(work), uintptr_t{16});
-    const uintptr_t heap = start + kFillBlankBytes;
-    const uintptr_t end = reinterpret_cast<uintptr_t>(work) + static_cast<uint32_t>(workSize);
-    if (!work || workSize <= 0 || heap >= end) return kFatal;
+    auto* context = layRecord<FillBlankContext>(work, workSize, kFillBlankBytes);
+    if (!context) return kFatal;
     Image target;
-    const Status described = describe(&target, image, Image_getImageFormat(format));
-    if (described != kOk) return described;
-
-    auto* context = reinterpret_cast<FillBlankContext*>(start);
-    std::memset(static_cast<void*>(context), 0, kFillBlankBytes);
-    if (construct_Env(&context->env, reinterpret_cast<void*>(heap), static_cast<uint32_t>(end - heap)) !=
-        kOk) {
-        return kFatal;
-    }
-    const Status status = runFillBlank(context, content, &target);
+    Status status = describe(&target, image, Image_getImageFormat(format));
+    if (status == kOk) status = runFillBlank(context, content, &target);
     if (destruct_Env(&context->env) != kOk) return kFatal;
     std::memset(static_cast<void*>(context), 0, kFillBlankBytes);
     return status;
