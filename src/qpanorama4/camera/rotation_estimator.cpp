@@ -86,15 +86,20 @@ bool pointsAgree(const SoftGyro& gyro) {
     return isFitted && gyro.stats[0].inliers >= kLeastShare;
 }
 
-// Whether the sensors, if there are any, have measured about the same turn. Their samples run ahead of the
-// frame or lag behind it, so pixels that have found the motion fit the picture better.
-bool sensorConfirms(const QPanorama4Engine* engine, const Mvec8Real& fromPixels) {
-    constexpr double kSlack = 0.05, kShare = 0.1;  // in degrees, and of the turn
+// Whether the sensors, if there are any, have measured the same turn of late. Their samples run ahead of the
+// frames or lag behind, by another time for each frame. So a single frame does not tell, and pixels that have
+// found the motion fit the picture better.
+bool sensorsConfirm(QPanorama4Engine* engine, const Mvec8Real& fromPixels) {
+    constexpr double kKept = 0.95;                      // of the sums, from frame to frame
+    constexpr double kSlack = kPi / 180, kShare = 0.1;  // the latter of the turn
+    double &turn = engine->recentTurn, &x = engine->sensorLeadX, &y = engine->sensorLeadY;
+    turn = kKept * turn + RawDouble_hypot(fromPixels.m[2], fromPixels.m[5]);
+    x *= kKept;
+    y *= kKept;
     if (!engine->sensor) return true;
-    Mvec8Real still;
-    Mvec8Real_setIdentity(&still);
-    const double turn = angleBetween(still, *engine->sensor);
-    return angleBetween(fromPixels, *engine->sensor) <= kSlack + kShare * turn;
+    x += engine->sensor->m[2] - fromPixels.m[2];
+    y += engine->sensor->m[5] - fromPixels.m[5];
+    return RawDouble_hypot(x, y) <= kSlack + kShare * turn;
 }
 
 enum class Source { kPixels, kSensor, kDecay };
@@ -158,6 +163,7 @@ Status QPanorama4Engine_init(QPanorama4Engine* engine, int32_t width, int32_t he
     engine->firstFrame = 1;
     Mvec8Real_setIdentity(&engine->lastRotation);
     Mvec8Real_setIdentity(&engine->keyframeBase);
+    engine->recentTurn = engine->sensorLeadX = engine->sensorLeadY = 0.0;
     engine->gyroFailures = 0;
     engine->sensorOverrides = 0;
     return kOk;
@@ -197,10 +203,9 @@ Status QPanorama4Engine_outputRotMvecReal(QPanorama4Engine* engine, Mvec8Real* o
         status = SoftGyro_outputMvecReal(&engine->gyro, &motion) |
                  SoftGyro_getFailureCode(&engine->gyro, &engine->failureCode);
         fromPixels = rotationOfPixels(engine, motion);
-        if (engine->failureCode == kGyroUnreliable && pointsAgree(engine->gyro) &&
-            sensorConfirms(engine, fromPixels)) {
-            engine->failureCode = 0;
-        }
+        const bool isFound =
+            engine->failureCode == 0 || (engine->failureCode == kGyroUnreliable && pointsAgree(engine->gyro));
+        if (isFound && sensorsConfirm(engine, fromPixels)) engine->failureCode = 0;
         source = chooseSource(engine, fromPixels);
     }
 

@@ -36,6 +36,9 @@ struct QPanorama4Engine {
     Heap2* heap;
     int32_t gyroFailures;     // frames that the gyro failed on
     int32_t sensorOverrides;  // frames whose pixels and sensors disagreed
+    // Sums over the frames, in radians, in which older ones fade.
+    double recentTurn;                // as the pixels show it
+    double sensorLeadX, sensorLeadY;  // what the sensors have measured beyond it
 };
 
 Status construct_QPanorama4Engine(QPanorama4Engine* engine, Heap2* heap)

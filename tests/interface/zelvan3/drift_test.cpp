@@ -16,7 +16,7 @@ struct Pan {
     double lens = 0.0;  // k1 as the instance is told; the camera has no distortion
     const char* format = "YUV420_SEMIPLANAR";
     bool hasPasserBy = false;
-    double gyroscope = 0.0;  // what it measures of the turn, if there is one
+    bool hasGyroscope = false;  // its samples come a little early or late
 };
 
 // Something of full contrast that covers an eighth of the frame, and goes the way that the camera turns.
@@ -37,7 +37,7 @@ double driftOf(const Pan& pan) {
     kavori_Zelvan3_setMotionDetectionMode(panorama, pan.motionDetectionMode);
     kavori_Zelvan3_setDistortionCorrectionParam(panorama, pan.lens, 0.0, 0.0, 0.0);
     kavori_Zelvan3_setDrawThreshold(panorama, 8.0);  // every frame is measured all the same
-    kavori_Zelvan3_setSensorMode(panorama, pan.gyroscope > 0.0 ? KAVORI_SENSOR_HINT : KAVORI_SENSOR_UNUSED);
+    kavori_Zelvan3_setSensorMode(panorama, pan.hasGyroscope ? KAVORI_SENSOR_HINT : KAVORI_SENSOR_UNUSED);
     EXPECT_EQ(kOk, kavori_Zelvan3_start(panorama));
     panorama.provideCanvas();
 
@@ -49,9 +49,10 @@ double driftOf(const Pan& pan) {
         double x, y;
         Picture frame = panorama.shoot({.yaw = yaw});
         if (pan.hasPasserBy) paintPasserBy(&frame, yaw);
-        if (pan.gyroscope > 0.0) {  // a degree each second
+        if (pan.hasGyroscope) {  // a degree each second
+            const double rate = std::fmod(yaw, 3.0 * pan.step) == 0.0 ? 1.4 : 0.8;
             const kavori_Zelvan3_GyroscopeData sample = {static_cast<int64_t>(yaw * 1e9),
-                                                         -pan.gyroscope * M_PI / 180.0, 0.0, 0.0};
+                                                         -rate * M_PI / 180.0, 0.0, 0.0};
             EXPECT_EQ(kOk, kavori_Zelvan3_setGyroscopeData(panorama, &sample, 1));
         }
         const ImageData record = frame.record();
@@ -68,7 +69,7 @@ TEST(Zelvan3Drift, KeepsTheAngleAndTheHorizon) {
     EXPECT_LT(driftOf({.step = 4.0}), 0.5);
     EXPECT_LT(driftOf({.step = 1.0, .exposureStep = 0.8}), 2.5);
     EXPECT_LT(driftOf({.step = 4.0, .exposure = 0.1}), 1.0);  // at dusk
-    EXPECT_LT(driftOf({.step = 1.0, .exposure = 0.2, .gyroscope = 1.05}), 3.0);
+    EXPECT_LT(driftOf({.step = 1.0, .exposure = 0.2, .hasGyroscope = true}), 2.0);
 }
 
 TEST(Zelvan3Drift, DoesNotGoWithAPassingObject) {

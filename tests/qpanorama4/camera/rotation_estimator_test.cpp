@@ -109,10 +109,11 @@ TEST_F(RotationEstimator, ChoosesBetweenPixelsAndSensors) {
 TEST_F(RotationEstimator, TrustsFaintPointsOnlyWithoutSensors) {
     GreyImage wall(kCamera.width, kCamera.height,
                    [](int32_t x, int32_t y) { return 90 + texture(x / 4.0, y / 4.0, 0.5) / 32; });
-    const Mvec8Real sensor = rotationOf({1.5, 0, 0});
+    const Mvec8Real sensor = rotationOf({0.4, 0, 0});
     start(kImageOnly, wall);
     EXPECT_LT(differenceOf(see(wall), rotationOf({})), 0.1);
     EXPECT_EQ(0, engine.gyroFailures);
+    for (int32_t i = 0; i < 3; ++i) see(wall, &sensor);  // no more than late samples would differ
     EXPECT_LT(differenceOf(see(wall, &sensor), sensor), 0.1);
 }
 
