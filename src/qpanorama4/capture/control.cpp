@@ -203,17 +203,10 @@ Status QPanorama4_addImage(QPanorama4* panorama, int32_t* stop, Image* frame, do
     if (status != kOk) return status;
 
     const Image* measured = panorama->motionDetectionMode != 0 ? frame : prepared;
-    // A turn begins at a frame, so how the camera was aimed before the first one does not count. A rotation
-    // vector tells it from the second frame on that has one, the gyroscope at once.
-    const bool isSensed = panorama->sensorPending != 0;
-    const bool hasTurn =
-        isSensed && (panorama->hasSensed || (panorama->gyroTime >= 0 && panorama->processedFrames > 0));
-    // Where the sensors are slower than the camera, the pixels have told a part of the turn already.
-    const Mvec8Real turn =
-        panorama->relativeSensor * panorama->sensedRotation * inverse(panorama->engine.keyframeBase);
-    status = QPanorama4Engine_addImage(&panorama->engine, measured, hasTurn ? &turn : nullptr);
+    Mvec8Real turn;
+    const bool isSensed = findSensedTurn(panorama, &turn);
+    status = QPanorama4Engine_addImage(&panorama->engine, measured, isSensed ? &turn : nullptr);
     if (status != kOk) return status;
-    panorama->sensorPending = 0;
     timer.print(1501);
     const Mvec8Real rotation = estimatedRotation(panorama);
     timer.print(1562);
@@ -239,8 +232,6 @@ Status QPanorama4_addImage(QPanorama4* panorama, int32_t* stop, Image* frame, do
 
     status |= QPanorama4Engine_addKeyframe(&panorama->engine, measured, &rotation);
     restartSensors(panorama);
-    if (isSensed || !panorama->hasSensed) panorama->sensedRotation = rotation;
-    panorama->hasSensed |= isSensed;
     timer.print(1979);
     panorama->currentRotation = fromBase;
     if (isDrawn) rememberDrawn(panorama, rotation);

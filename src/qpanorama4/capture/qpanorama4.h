@@ -52,9 +52,7 @@ struct QPanorama4 {
     double lens3Params[4];
     int32_t sensorPending;
     Mvec8Real relativeSensor;  // since the last frame that came with samples
-    Mvec8Real sensedRotation;  // of that frame
     Mvec8Real sensorBase, sensorLatest;
-    int32_t hasSensed;       // whether a frame came with samples
     Mvec8Real gyroRotation;  // summed up since the last frame
     int64_t gyroTime;        // of the last sample, in nanoseconds; -1 without one
     Mvec8Real gravityRotation;
@@ -67,6 +65,8 @@ struct QPanorama4 {
     double maxDrawAngle, sumDrawAngle, sumAngle;  // degrees
     int32_t drawCount, angleCount;
     FlowPath* flowPath;
+    int32_t hasSensed;         // whether a frame has come with samples
+    Mvec8Real sensedRotation;  // of the last one that did
 };
 
 Status construct_QPanorama4(QPanorama4* panorama, Env* env) KAV_SYMBOL(construct_QPanorama4);

@@ -58,6 +58,8 @@ Status QPanorama4_setGyroscopeData(QPanorama4* panorama, const kavori_Zelvan3_Gy
             // The device's x and y axes are the frame's Y and X axes.
             panorama->gyroRotation = panorama->gyroRotation * aboutZ(-sample.z * seconds) *
                                      aboutX(-sample.y * seconds) * aboutY(-sample.x * seconds);
+        } else {
+            panorama->sensedRotation = panorama->engine.keyframeBase;  // nothing is known of earlier turns
         }
         panorama->gyroTime = sample.timestamp;
     }
@@ -66,6 +68,7 @@ Status QPanorama4_setGyroscopeData(QPanorama4* panorama, const kavori_Zelvan3_Gy
 }
 
 Status QPanorama4_setRotationVector(QPanorama4* panorama, const double* vector) {
+    if (panorama->gyroTime >= 0) return kOk;  // the gyroscope tells the same turn
     const double x = vector[0], y = vector[1], z = vector[2];
     const double w = RawDouble_sqrt(std::max(1.0 - x * x - y * y - z * z, 0.0));
     const Rot3DQ quaternion = {x, y, z, w};
@@ -86,7 +89,19 @@ Status QPanorama4_setFailsafeMatrix(QPanorama4* panorama, const Mvec8Real* rotat
     return kOk;
 }
 
+bool findSensedTurn(const QPanorama4* panorama, Mvec8Real* turn) {
+    // What the gyroscope told before the first frame is how the camera was aimed. A rotation vector tells a
+    // turn by comparison with that of an earlier frame.
+    const bool isKnown = panorama->gyroTime >= 0 ? panorama->processedFrames > 0 : panorama->hasSensed != 0;
+    // Where frames came without samples since, their pixels have told a part of the turn already.
+    *turn = panorama->relativeSensor * panorama->sensedRotation * inverse(panorama->engine.keyframeBase);
+    return panorama->sensorPending != 0 && isKnown;
+}
+
 void restartSensors(QPanorama4* panorama) {
+    if (panorama->sensorPending) panorama->sensedRotation = panorama->engine.keyframeBase;
+    panorama->hasSensed |= panorama->sensorPending;
+    panorama->sensorPending = 0;
     Mvec8Real_setIdentity(&panorama->gyroRotation);
     panorama->sensorBase = panorama->sensorLatest;
 }
@@ -95,7 +110,7 @@ Status QPanorama4_setInitialRotationByGravity(QPanorama4* panorama, double, doub
     if (panorama->outputRotation != 90) return kOk;
     QPanorama4ImageQueue* queue = &panorama->imageStage.queue;
     const Status drawn = finishDraw(queue);  // its workers read the offset
-    // A sweep up or down begins where the camera looks.
+    // Along the frame's x axis, the user sweeps up or down: that begins where the camera looks.
     const double roll = movesAlongX(panorama->sweepSense) ? 0.0 : RawDouble_atan2(z, y);
     panorama->gravityRotation = aboutY(-roll);
     queue->pitchOffset = -roll;

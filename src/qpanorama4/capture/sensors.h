@@ -12,15 +12,17 @@ struct Image;
 struct Pel;
 struct QPanorama4;
 
-// The turn since the last frame, from gyroscope samples in the order of their time, from a rotation vector
-// (x, y and z of a unit quaternion), or from a ready rotation.
+// The turn since the last frame that came with samples: from the gyroscope's, in the order of their time;
+// without any, from a rotation vector (x, y and z of a unit quaternion). Or a ready rotation.
 Status QPanorama4_setGyroscopeData(QPanorama4* panorama, const kavori_Zelvan3_GyroscopeData* samples,
                                    int32_t count) KAV_SYMBOL(QPanorama4_setGyroscopeData);
 Status QPanorama4_setRotationVector(QPanorama4* panorama, const double* vector)
     KAV_SYMBOL(QPanorama4_setRotationVector);
 Status QPanorama4_setFailsafeMatrix(QPanorama4* panorama, const Mvec8Real* rotation)
     KAV_SYMBOL(QPanorama4_setFailsafeMatrix);
-// The next turn is counted from here.
+// The turn since the keyframe, as the sensors tell it; false when they do not.
+bool findSensedTurn(const QPanorama4* panorama, Mvec8Real* turn);
+// The next turn is counted from the keyframe.
 void restartSensors(QPanorama4* panorama);
 
 // The roll of a device held upright; of no effect unless the output is turned by 90 degrees.

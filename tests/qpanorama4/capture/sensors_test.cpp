@@ -36,6 +36,8 @@ TEST_F(SensorsTest, AddUpTheGyroscopeBetweenFrames) {
     restartSensors(&panorama_);
     const kavori_Zelvan3_GyroscopeData next = {5 * kTenMillis, 1.0, 0.0, 0.0};  // since the last sample
     QPanorama4_setGyroscopeData(&panorama_, &next, 1);
+    const double vector[] = {1.0, 0.0, 0.0};  // of no use beside a gyroscope
+    QPanorama4_setRotationVector(&panorama_, vector);
     expectNear(turned(0.0, 0.03, 0.0), panorama_.relativeSensor);
 }
 
