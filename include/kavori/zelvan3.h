@@ -245,8 +245,13 @@ typedef struct kavori_Zelvan3_GyroscopeData {
     double x, y, z;    /* radians per second about the device's axes */
 } kavori_Zelvan3_GyroscopeData;
 
-/* Between start and end, before the frame that they lead up to: gyroscope samples in order, or the latest
-   rotation vector: x, y and z of a quaternion, negated where its w is below 0. */
+/* Between start and end, before the frame that they lead up to: gyroscope samples in order or, without a
+   gyroscope, the latest rotation vector: x, y and z of a quaternion, negated where its w is below 0. Values
+   newer than the frame belong to the next one. Hand over new values only: the last one again would say that
+   the camera stood still.
+
+   The axes are Android's, for a camera on the back whose SENSOR_ORIENTATION is 90. At 270, hand over -x, -y,
+   z of the gyroscope and of gravity, and y, -x, w of the rotation vector, whose w is -z then. */
 int32_t kavori_Zelvan3_setGyroscopeData(kavori_Zelvan3* panorama, const kavori_Zelvan3_GyroscopeData* samples,
                                         int32_t count);
 int32_t kavori_Zelvan3_setRotationVector(kavori_Zelvan3* panorama, const double* vector, int32_t count);

@@ -288,12 +288,21 @@ public final class KavoriZelvan3 {
     public static native int nativeSetImageFormat(long obj, String format);
 
     // -------------------------------------------------------------------------------------------- sensors
-    // Between nativeStart and nativeEnd, before the frame that they lead up to.
+    // Between nativeStart and nativeEnd, before the frame that they lead up to. Events newer than the frame
+    // belong to the next one. Hand over new events only: the last one again would say that the phone stood
+    // still.
+    //
+    // The axes are Android's, for a camera on the back whose SENSOR_ORIENTATION is 90. At 270, hand over -x,
+    // -y, z of the gyroscope and of gravity, and y, -x, w of the rotation vector, whose w is -z then.
 
     /** @param events {@link GyroscopeEvent}s in the order of their times; there may be none */
     public static native int nativeSetGyroscopeData(long obj, Object[] events);
 
-    /** @param v the latest x, y and z of the rotation-vector sensor; negated if its w is below 0 */
+    /**
+     * For a phone without a gyroscope: once there are gyroscope events, it does nothing.
+     *
+     * @param v the latest x, y and z of the rotation-vector sensor; negated if its w is below 0
+     */
     public static native int nativeSetRotationVector(long obj, double[] v);
 
     /**
