@@ -86,34 +86,33 @@ bool pointsAgree(const SoftGyro& gyro) {
     return isFitted && gyro.stats[0].inliers >= kLeastShare;
 }
 
-// Whether the sensors, if there are any, have measured the same turn of late. Their samples run ahead of the
-// frames or lag behind, by another time for each frame. So a single frame does not tell, and pixels that have
-// found the motion fit the picture better.
-bool sensorsConfirm(QPanorama4Engine* engine, const Mvec8Real& fromPixels) {
-    constexpr double kKept = 0.95;                      // of the sums, from frame to frame
-    constexpr double kSlack = kPi / 180, kShare = 0.1;  // the latter of the turn
+// Adds up what the sensors measure beyond the pixels.
+void followSensors(QPanorama4Engine* engine, const Mvec8Real& fromPixels) {
+    constexpr double kKept = 0.95;  // of the sums, from frame to frame
     double &turn = engine->recentTurn, &x = engine->sensorLeadX, &y = engine->sensorLeadY;
     turn = kKept * turn + RawDouble_hypot(fromPixels.m[2], fromPixels.m[5]);
     x *= kKept;
     y *= kKept;
-    if (!engine->sensor) return true;
+    if (!engine->sensor) return;
     x += engine->sensor->m[2] - fromPixels.m[2];
     y += engine->sensor->m[5] - fromPixels.m[5];
-    return RawDouble_hypot(x, y) <= kSlack + kShare * turn;
+}
+
+// Whether the sensors, if there are any, have measured the same turn of late. Their samples run ahead of the
+// frames or lag behind, by another time for each frame. So a single frame does not tell, and pixels that have
+// found the motion fit the picture better.
+bool sensorsConfirm(const QPanorama4Engine* engine) {
+    constexpr double kSlack = kPi / 180, kShare = 0.1;  // the latter of the turn
+    return !engine->sensor ||
+           RawDouble_hypot(engine->sensorLeadX, engine->sensorLeadY) <= kSlack + kShare * engine->recentTurn;
+}
+
+bool sensorsContradict(const QPanorama4Engine* engine, const Mvec8Real& fromPixels) {
+    constexpr double kLargestDifference = 4.0;  // degrees
+    return engine->sensor && angleBetween(fromPixels, *engine->sensor) > kLargestDifference;
 }
 
 enum class Source { kPixels, kSensor, kDecay };
-
-Source chooseSource(QPanorama4Engine* engine, const Mvec8Real& fromPixels) {
-    constexpr double kLargestDifference = 4.0;  // degrees
-    if (engine->failureCode != 0) ++engine->gyroFailures;
-    if (!engine->sensor) return engine->failureCode != 0 ? Source::kDecay : Source::kPixels;
-    if (angleBetween(fromPixels, *engine->sensor) > kLargestDifference) {
-        ++engine->sensorOverrides;
-        return Source::kSensor;
-    }
-    return engine->failureCode != 0 ? Source::kSensor : Source::kPixels;
-}
 
 // A gyro that fails otherwise has found no motion, and the sensors or the last motion stand in for it.
 Status lackOfMemoryIn(Status status) {
@@ -203,10 +202,15 @@ Status QPanorama4Engine_outputRotMvecReal(QPanorama4Engine* engine, Mvec8Real* o
         status = SoftGyro_outputMvecReal(&engine->gyro, &motion) |
                  SoftGyro_getFailureCode(&engine->gyro, &engine->failureCode);
         fromPixels = rotationOfPixels(engine, motion);
-        const bool isFound =
-            engine->failureCode == 0 || (engine->failureCode == kGyroUnreliable && pointsAgree(engine->gyro));
-        if (isFound && sensorsConfirm(engine, fromPixels)) engine->failureCode = 0;
-        source = chooseSource(engine, fromPixels);
+        const bool isFaint = engine->failureCode == kGyroUnreliable && pointsAgree(engine->gyro);
+        if (engine->failureCode == 0 || isFaint) followSensors(engine, fromPixels);
+        if (isFaint && sensorsConfirm(engine)) engine->failureCode = 0;
+
+        const bool hasFailed = engine->failureCode != 0;
+        const bool isContradicted = sensorsContradict(engine, fromPixels);
+        engine->gyroFailures += hasFailed;
+        engine->sensorOverrides += isContradicted;
+        if (!hasFailed && !isContradicted) source = Source::kPixels;
     }
 
     constexpr double kDecay = 0.95;

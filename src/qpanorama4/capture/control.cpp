@@ -90,19 +90,22 @@ Mvec8Real estimatedRotation(QPanorama4* panorama) {
     return rotation * inverse(gravity);
 }
 
-// Whether the frame shows enough that is new.
-bool isWorthDrawing(QPanorama4* panorama, const Mvec8Real& rotation, double threshold) {
+// In degrees, from the frame to the nearest one that was drawn.
+double angleToDrawn(const QPanorama4* panorama, const Mvec8Real& rotation) {
     double angle = angleBetween(rotation, panorama->drawnRotations[0]);
     for (const Mvec8Real& drawn : panorama->drawnRotations) {
         angle = std::min(angle, angleBetween(rotation, drawn));
     }
+    return angle;
+}
+
+void countFrame(QPanorama4* panorama, double angle, bool isWorthy) {
     ++panorama->angleCount;
     panorama->sumAngle += angle;
-    if (threshold > angle) return false;
+    if (!isWorthy) return;
     ++panorama->drawCount;
     panorama->sumDrawAngle += angle;
     panorama->maxDrawAngle = std::max(panorama->maxDrawAngle, angle);
-    return true;
 }
 
 // While the sweep is open: settles it as soon as the scene has moved far enough along one of the axes. True
@@ -211,7 +214,9 @@ Status QPanorama4_addImage(QPanorama4* panorama, int32_t* stop, Image* frame, do
     const Mvec8Real rotation = estimatedRotation(panorama);
     timer.print(1562);
 
-    const bool isWorthy = isWorthDrawing(panorama, rotation, drawThreshold);
+    const double angle = angleToDrawn(panorama, rotation);
+    const bool isWorthy = !(drawThreshold > angle);  // shows enough that is new
+    countFrame(panorama, angle, isWorthy);
     timer.print(1606);
     const bool isDecisive = decideSweep(panorama, rotation);
     if (isAcross(panorama->sweepAxis, panorama->sweepSense)) {
