@@ -21,9 +21,8 @@
      kavori_JpegRovel_setOutputImage(&codec, &picture);
      kavori_JpegRovel_process(&codec);
 
-   Nothing is copied on the way in: the JPEG's bytes and the pictures must stay until process has returned.
-   stop also closes a run whose start failed. It forgets the run's inputs, outputs, tags and target rectangle;
-   the pixel format and the parameters stay.
+   Pictures and buffers are not copied: they must stay until process has returned. Call stop after a start
+   that failed, too. The pixel format and the parameters stay for the next run; everything else is set anew.
 
    Unless told otherwise a function returns 0 or a negative status code:
 
@@ -89,7 +88,7 @@ typedef struct kavori_JpegRovel_Callback {
     /* mode is "rb" or "wb"; returns 0 when the file is open */
     int32_t (*open)(void* userContext, const char* path, const char* mode, void* handle, int32_t reserved);
     int32_t (*close)(void* userContext, void* handle); /* negative when written bytes were lost */
-    /* both return the number of bytes moved; read gives less than count at the file's end only */
+    /* both return the number of bytes moved; read returns less than count only at the end of the file */
     int32_t (*read)(void* userContext, void* buffer, int32_t count, void* handle);
     int32_t (*write)(void* userContext, const void* buffer, int32_t count, void* handle);
     int32_t (*seek)(void* userContext, void* handle, int32_t offset); /* from the file's start */
@@ -108,7 +107,7 @@ const char* kavori_JpegRovel_getVersion(void);
 int32_t kavori_JpegRovel_getBufferSize(const char* format, int32_t width, int32_t height, int32_t reserved0,
                                        int32_t reserved1, int32_t functions);
 
-/* Copies a table, but for its reserved fields. */
+/* Copies a table; the destination keeps its reserved fields. */
 int32_t kavori_JpegRovel_setCallback(kavori_JpegRovel_Callback* destination,
                                      const kavori_JpegRovel_Callback* source);
 int32_t kavori_JpegRovel_initialize(kavori_JpegRovel* codec, void* buffer, int32_t size,
@@ -120,9 +119,10 @@ int32_t kavori_JpegRovel_finalize(kavori_JpegRovel* codec);
 
 /* First of all: which function, and the pixel format of the picture in memory: "RGB565", "RGB888", "BGR888",
    the orders of "RGBA8888", of "YUV422_YUYV", "YUV422_PLANAR", "YUV420_PLANAR", "YUV420_SEMIPLANAR",
-   "YVU420_SEMIPLANAR", "YUV444_YUV" and others. The name is cut to `size` bytes, then without a 0. */
+   "YVU420_SEMIPLANAR", "YUV444_YUV" and others. */
 int32_t kavori_JpegRovel_setFunction(kavori_JpegRovel* codec, int32_t function);
 int32_t kavori_JpegRovel_setImageFormat(kavori_JpegRovel* codec, const char* format);
+/* Writes `size` bytes at most: a longer name is cut, and has no 0 at its end. */
 int32_t kavori_JpegRovel_getImageFormat(kavori_JpegRovel* codec, char* name, int32_t size);
 
 /* Opens the streams; a decode reads the header. process then does all the work, and stop closes the run. */
@@ -152,16 +152,16 @@ typedef struct kavori_JpegRovel_Rect {
 int32_t kavori_JpegRovel_setInputFile(kavori_JpegRovel* codec, const char* path, int32_t length);
 int32_t kavori_JpegRovel_setInputData(kavori_JpegRovel* codec, const void* data, int32_t size);
 
-/* The picture to decode into, up to process. The picture is centred in it and cut at its edges;
-   what it does not cover is not cleared. */
+/* The image to decode into, which can be set until process. The picture is centred in it and cut at its
+   edges; the pixels around it stay as they are. */
 int32_t kavori_JpegRovel_setOutputImage(kavori_JpegRovel* codec, const kavori_ImageData* image);
 int32_t kavori_JpegRovel_setOutputImageEx(kavori_JpegRovel* codec, const kavori_ImageDataEx* image);
 
 /* Fields out of range keep their value. */
 int32_t kavori_JpegRovel_setDecodeParam(kavori_JpegRovel* codec, const kavori_JpegRovel_DecodeParam* param);
 int32_t kavori_JpegRovel_getDecodeParam(kavori_JpegRovel* codec, kavori_JpegRovel_DecodeParam* param);
-/* The part of the picture that is fitted and centred; NULL or zeros for all of it. What lies around it fills
-   the rest of the output. */
+/* The part of the picture that is fitted into the output and centred there; NULL or zeros for all of it. It
+   is not cut out: where the output has room around it, the picture goes on. */
 int32_t kavori_JpegRovel_setTargetRect(kavori_JpegRovel* codec, const kavori_JpegRovel_Rect* rect);
 
 /* After start: the picture's size, and the part of a width x height output that it will cover when fitted. */
@@ -199,9 +199,9 @@ int32_t kavori_JpegRovel_getOutputData(kavori_JpegRovel* codec, void* destinatio
 
 /* -------------------------------------------------------------------------------------------- metadata */
 
-/* For KAVORI_JPEG_ENCODE_WITH_EXIF, between setFunction and start. The thumbnail fits into width x height,
-   which are at least 4 each and 76,800 pixels in all; the other one has exactly 160x120, with black margins.
-   The maker note comes from the callback. */
+/* For KAVORI_JPEG_ENCODE_WITH_EXIF, between setFunction and start. The thumbnail fits into width x height:
+   at least 4x4, and at most as many pixels as 320x240 has. The other one has exactly 160x120, with black
+   margins. The maker note comes from the callback. */
 int32_t kavori_JpegRovel_setExifThumbnail(kavori_JpegRovel* codec, int32_t width, int32_t height);
 int32_t kavori_JpegRovel_setDcfThumbnail(kavori_JpegRovel* codec);
 int32_t kavori_JpegRovel_setExifMakernote(kavori_JpegRovel* codec);
@@ -222,8 +222,8 @@ enum {
 };
 
 /* One pair for each type of value. set appends a tag with `count` values in the machine's byte order, before
-   start; rationals are pairs of 32-bit numbers, and a text's count includes its 0. get hands out the values
-   where they lie, valid until stop; a text has a 0 behind it, also when the file has none. */
+   start; rationals are pairs of 32-bit numbers, and the count of a text includes its 0. get hands out the
+   values where they lie, valid until stop; a text has a 0 behind it, also when the file has none. */
 #define KAVORI_JPEG_EXIF_TAG(Type)                                                               \
     int32_t kavori_JpegRovel_setExifTag##Type(kavori_JpegRovel* codec, int32_t ifd, int32_t tag, \
                                               const void* data, int32_t count);                  \

@@ -1,7 +1,7 @@
 /* The panorama engine: stitches the frames of a turning camera, inside a work buffer that the caller
    provides.
 
-   A panorama to the right, over half a turn; the canvas has room for that and for one frame:
+   A panorama over half a turn to the right. The canvas has room for the turn and one frame, 180 + 60 degrees:
 
      kavori_Zelvan3_InitParam param = {.inputFormat = "YUV420_SEMIPLANAR",
                                        .outputFormat = "YUV420_SEMIPLANAR",
@@ -37,7 +37,7 @@
      0xC0000000  the work buffer is missing or too small, or was not given back completely
 
    The calls on one instance come from one thread at a time; each spreads its work over all processors. The
-   times of its steps go to the error stream. */
+   engine writes the times of its steps to the error stream. */
 #ifndef KAVORI_ZELVAN3_H
 #define KAVORI_ZELVAN3_H
 
@@ -74,8 +74,8 @@ typedef struct kavori_Zelvan3_InitParam {
     int32_t inputWidth, inputHeight;
     double aovx, aovy;      /* the camera's angles of view across a frame's width and height, in degrees */
     int32_t outputRotation; /* degrees from the frames to the upright picture: 0, 90, 180 or 270 */
-    double goalAngle;       /* degrees that the canvas has room for: the turn and one frame; to close a loop,
-                               360 and 1.4 times aovx */
+    double goalAngle;       /* degrees that the canvas has room for: those of the turn and of one frame, or
+                               360 + 1.4 * aovx to close a loop */
 } kavori_Zelvan3_InitParam;
 
 typedef struct kavori_Zelvan3_Rect {
@@ -84,8 +84,8 @@ typedef struct kavori_Zelvan3_Rect {
 
 const char* kavori_Zelvan3_getVersion(void);
 
-/* Bytes of work buffer for a panorama; a ShrinkRatio below 4 can take more. 0x80000001 for a record that
-   describes none. */
+/* Bytes of work buffer for a panorama; 0x80000001 for a record that describes none. Large frames can need
+   more with a ShrinkRatio below 4: start or attach then gives 0x80000004. */
 int32_t kavori_Zelvan3_getBufferSize(const kavori_Zelvan3_InitParam* param);
 int32_t kavori_Zelvan3_initialize(kavori_Zelvan3* panorama, void* buffer, int32_t size,
                                   const kavori_Zelvan3_InitParam* param);
@@ -99,8 +99,9 @@ int32_t kavori_Zelvan3_finalize(kavori_Zelvan3* panorama);
 int32_t kavori_Zelvan3_start(kavori_Zelvan3* panorama);
 int32_t kavori_Zelvan3_startForUtil(kavori_Zelvan3* panorama);
 
-/* The picture to draw into, in the output format. It is cleared, and belongs to the workers until end or the
-   next one, between calls too. Set it as soon as the direction is known: only three frames wait for it. */
+/* The canvas is the picture to draw into, in the output format. setOutputImage clears it, and the worker
+   threads draw into it until end or the next setOutputImage, between calls too. Set it as soon as the
+   direction is known: only the last three frames wait for it, earlier ones are lost. */
 int32_t kavori_Zelvan3_getRecommendedOutputSize(kavori_Zelvan3* panorama, int32_t* width, int32_t* height);
 int32_t kavori_Zelvan3_setOutputImage(kavori_Zelvan3* panorama, const kavori_ImageData* canvas);
 
@@ -127,7 +128,7 @@ int32_t kavori_Zelvan3_getPreviewImage(kavori_Zelvan3* panorama, kavori_ImageDat
 enum {
     KAVORI_END_CLOSE_LOOP = 0, /* join the ends when the sweep made a full turn */
     KAVORI_END_OPEN = 1,
-    KAVORI_END_ABANDON = 2 /* draw what still waits, and give back the memory */
+    KAVORI_END_ABANDON = 2 /* leave the picture unfinished, and only give back the memory */
 };
 
 /* Draws what still waits and finishes the picture. *outcome is 0 when the ends were joined to a loop, 1 when
@@ -136,19 +137,20 @@ enum {
    canvas too short to show enough of the beginning again (see goalAngle). The picture is good all the same,
    and cut to one turn. */
 int32_t kavori_Zelvan3_end(kavori_Zelvan3* panorama, int32_t mode, int32_t* outcome);
-/* For end: the angle from the first frame to the last, in degrees, where it is known from elsewhere. It is
-   not the way there and back. Without one it is taken from the canvas. */
+/* For end: by how many degrees the camera has turned from the first frame to the last, if that is known from
+   elsewhere; turning back counts against it. Otherwise it is measured on the canvas. */
 int32_t kavori_Zelvan3_setOutputAngleHw(kavori_Zelvan3* panorama, double angle);
 
 typedef struct kavori_Zelvan3_Info360 {
-    double sweptAngle; /* degrees; below 0 when the camera went back beyond its start, 0 for up and down */
+    double sweptAngle; /* degrees; negative when the camera went back beyond its start. 0 for sweeps up and
+                          down, and after KAVORI_END_OPEN */
     int32_t closure;   /* how well the ends matched, 0 to 32640 */
     int32_t reserved;
 } kavori_Zelvan3_Info360;
 
 typedef struct kavori_Zelvan3_StitchingInfo {
     int32_t attachNum; /* frames */
-    int32_t drawNum;   /* frames that are in the picture, besides the first */
+    int32_t drawNum;   /* frames in the picture, not counting the first */
     double maxMovDraw; /* the largest and the mean angle between frames in the picture, in degrees */
     double aveMovDraw;
     double aveMovAll;      /* the mean angle of all frames to the nearest one in the picture */
@@ -226,7 +228,7 @@ int32_t kavori_Zelvan3_setDistortionCorrectionParam(kavori_Zelvan3* panorama, do
 int32_t kavori_Zelvan3_getDistortionCorrectionParam(kavori_Zelvan3* panorama, double* k1, double* k2,
                                                     double* k3, double* k4);
 /* Squeezes frames of horizontal sweeps towards their sides; negative, as at first: chosen by the lens.
-   Without a lens distortion it does nothing. */
+   Without a lens distortion it has no effect. */
 int32_t kavori_Zelvan3_settranslationCancelParam(kavori_Zelvan3* panorama, double value);
 
 /* ---------------------------------------------------------------------------------------------- sensors */
@@ -262,8 +264,8 @@ int32_t kavori_Zelvan3_setInitialRotationByGravity(kavori_Zelvan3* panorama, dou
 
 /* Work on whole pictures in the input format, which must be semi-planar, with the threads of start or
    startForUtil if there are any. A level or strength of 0 changes nothing, and a filter that the picture is
-   too small for is left out. What is blank around a panorama bleeds into it: copy the clipping rectangle out
-   first.
+   too small for is left out. Of a panorama, copy the clipping rectangle out first: the black around it would
+   smear into the picture.
 
    `level` has two scales:
 
@@ -280,9 +282,9 @@ int32_t kavori_Zelvan3_noiseReduction_unsharpMask(kavori_Zelvan3* panorama, kavo
 int32_t kavori_Zelvan3_distortionCorrection(kavori_Zelvan3* panorama, kavori_ImageData* destination,
                                             const kavori_ImageData* source);
 
-/* Joins the ends of a canvas that shows the same `overlapWidth` columns at both. That is the clipping
-   rectangle's width less that of a turn, the canvas's * 360 / goalAngle. loopRect receives left, top, right
-   and bottom of the loop. */
+/* Joins the ends of a full turn that was ended with KAVORI_END_OPEN. `overlapWidth` is the number of columns
+   that the canvas shows at both ends: the width of the clipping rectangle less that of a turn, which is the
+   canvas's width * 360 / goalAngle. loopRect receives left, top, right and bottom of the loop. */
 int32_t kavori_Zelvan3_makePanorama360(kavori_Zelvan3* panorama, const kavori_ImageData* canvas,
                                        int32_t overlapWidth, int32_t loopRect[4]);
 int32_t kavori_Zelvan3_makePanorama360internal(kavori_Zelvan3* panorama,

@@ -212,8 +212,8 @@ public final class KavoriZelvan3 {
      * changes nothing.
      *
      * @param mode one of the {@code END_} constants; any other value means the one used last
-     * @param angleHw the degrees from the first frame to the last, not the way there and back, if the
-     *     application's sensors know them; else 0
+     * @param angleHw by how many degrees the camera has turned from the first frame to the last, if the
+     *     application's sensors tell it; turning back counts against it. 0 if they do not
      */
     public static native int nativeEnd(long obj, int mode, double angleHw);
 
