@@ -199,7 +199,8 @@ Status runInline(const PelKernelDesc* desc, void* arg, int32_t globalSize, PelKe
 }
 
 Status Pel_execute(Pel* pel, const PelKernelDesc* desc, void* arg, int32_t globalSize) {
-    if (!pel || globalSize == 0 || !atomicGet(&pel->initialised)) {  // no items: only arguments are checked
+    if (!pel || globalSize == 0 || !atomicGet(&pel->initialised)) {
+        // Without items a Pel would queue a barrier; a null one only checks the arguments.
         return Pel_enqueueKernel(globalSize == 0 ? nullptr : pel, desc, arg, globalSize, 0, nullptr, nullptr);
     }
     return runToEnd(pel, desc, arg, globalSize);

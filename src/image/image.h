@@ -83,8 +83,8 @@ inline Status viewLuma(Image* view, const Image* source, const int32_t rect[4]) 
 }
 
 // A destination that describes foreign memory must have the source's size and format already; one that owns
-// its pixels cannot take a view of them. Neither copy touches images that share plane 0; other views must not
-// overlap.
+// its pixels cannot take a view of them. This and Image_partialCopy do nothing where both images begin at the
+// same pixel; other views of one image must not overlap.
 Status Image_copy(Image* destination, const Image* source) KAV_SYMBOL(Image_copy);
 
 // Copies a rectangle of `source` to (x, y). Both positions must lie on the format's block grid.

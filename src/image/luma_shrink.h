@@ -8,7 +8,7 @@
 
 namespace KAV_ENGINE {
 
-// For every format that has luma or colours, except BGR888; kUnsupported for the others.
+// For the formats from kRgb565 to kUint8, except kBgr888; kUnsupported for the others.
 Status Image_toYUint8Shrink(Image* destination, const Image* source, const int32_t rect[4], int32_t factor)
     KAV_SYMBOL(Image_toYUint8Shrink);
 

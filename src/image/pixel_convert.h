@@ -2,8 +2,8 @@
 // images hold of the rectangle is converted. A null rectangle, where a const one is taken, is the whole
 // source. A format that an operation cannot place gives kUnsupported.
 //
-// Interleaved YUV is written without gaps between rows, whatever the destination's pitch. Most functions take
-// red to come first in kBgr888 too.
+// Interleaved YUV is written without gaps between rows, whatever the destination's pitch. Only conversions to
+// it know that kBgr888 begins with blue: all others take that for kRgb888.
 #pragma once
 
 #include "image/image.h"

@@ -40,8 +40,8 @@ int32_t ImageProc_filterRank_getBufferSize(int32_t width, int32_t height, ImageF
 // has the destination's pixel layout; a kUint8 destination also takes the luma of a YUV image.
 Status ImageProc_resizeImage(ImageProc* proc, Image* dst, const Image* src) KAV_SYMBOL(ImageProc_resizeImage);
 
-// Reduces by averaging the area that each destination pixel covers. kRgb888 and kBgr888 take whole blocks
-// from the top left, and leave out the rest.
+// Reduces by averaging the area that each destination pixel covers. In kRgb888 and kBgr888 that is a block of
+// whole pixels; columns and rows that fill no block are left out.
 Status ImageProc_shrinkImage(ImageProc* proc, Image* dst, const Image* src) KAV_SYMBOL(ImageProc_shrinkImage);
 
 // Gaussian blurs with `sigma` in pixels, in place too. pgaussBlur takes YUV images apart, blurs chroma with

@@ -1,5 +1,5 @@
-// Mathematics that gives the same bits on every machine. Of the C mathematics library, results depend on the
-// square root only, which is exact.
+// Mathematics that gives the same bits on every machine. Of the C mathematics library, only what is exact is
+// used beside it: square root, floor and absolute value.
 #pragma once
 
 #include <cstdint>

@@ -22,8 +22,8 @@ Status fitTrackedPoints(SoftGyro* gyro, Mvec8Real* model, SoftGyroFPList* lists,
 Status SoftGyro_recalcMvec(SoftGyro* gyro, Mvec8Real* out, int32_t modelType) KAV_SYMBOL(SoftGyro_recalcMvec);
 
 // The mean squared grey-level difference between a level of the base image, mapped by `model`, and of the
-// last frame, after each cell's mean difference is taken away. cellSize is 1 << cellShift. Tells
-// nothing about a band-pass level, whose samples have 32 bits.
+// last frame, after each cell's mean difference is taken away. cellSize is 1 << cellShift. Not for a
+// band-pass level: its samples have 32 bits.
 Status SoftGyro_calcYDiff(SoftGyro* gyro, int32_t* energy, const Mvec8Real* model, int32_t level,
                           int32_t cellSize, int32_t cellShift) KAV_SYMBOL(SoftGyro_calcYDiff);
 

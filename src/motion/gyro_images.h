@@ -12,9 +12,9 @@ namespace KAV_ENGINE {
 struct Image;
 struct ParallelExecutor;
 
-// Fills dst, which has the size of the rectangle over the ratio, with the luma of the rectangle {x0, y0, x1,
-// y1} of src. `ratio` is the number of source pixels for each destination pixel in Q15; a fractional ratio
-// takes the nearest pixel.
+// Fills dst with the luma of the rectangle {x0, y0, x1, y1} of src. `ratio` is the number of source pixels
+// for each destination pixel in Q15; a fractional ratio takes the nearest pixel. dst already has the size
+// that comes of it.
 Status SoftGyroUtil_shrinkImage(Image* dst, const Image* src, const int32_t rect[4], int32_t ratio,
                                 ParallelExecutor* executor) KAV_SYMBOL(SoftGyroUtil_shrinkImage);
 

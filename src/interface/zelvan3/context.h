@@ -105,8 +105,8 @@ int32_t columnsOfTurn(const Zelvan3Context& context);
 Status startPools(Pel* pel, ParallelExecutor* executor);
 void stopPools(Pel* pel, ParallelExecutor* executor);
 
-// The instance's own context comes first in its buffer, the heap behind it. The number is the least that
-// callers' buffers count with.
+// The instance's own context comes first in its buffer, the heap behind it. It has this much room at least,
+// so that buffers keep the sizes that callers know.
 constexpr uint32_t kContextBytes = sizeof(Zelvan3Context) > 878648 ? sizeof(Zelvan3Context) : 878648;
 
 }  // namespace KAV_ENGINE

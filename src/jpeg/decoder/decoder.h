@@ -157,7 +157,8 @@ struct JpegDec {
 Status construct_JpegDec(JpegDec* dec, Env* env) KAV_SYMBOL(construct_JpegDec);
 Status destruct_JpegDec(JpegDec* dec) KAV_SYMBOL(destruct_JpegDec);
 
-// Makes room for this many Huffman tables and scans, and forgets everything else but sharpness and colour.
+// Makes room for this many Huffman tables and scans, and forgets the stream before. exifIfd and the settings
+// stay, but for those of dithering.
 Status JpegDec_init(JpegDec* dec, int32_t huffmanSlots, int32_t scanSlots) KAV_SYMBOL(JpegDec_init);
 Status JpegDec_setMode(JpegDec* dec, uint32_t mode, JpegMap* map, int32_t groupFactor)
     KAV_SYMBOL(JpegDec_setMode);
