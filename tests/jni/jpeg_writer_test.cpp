@@ -41,7 +41,7 @@ class JpegWriter : public testing::Test {
 TEST_F(JpegWriter, HalvesChromaAndCodesFinely) {
     ASSERT_EQ(0, encode(nullptr));
     const std::string jpeg = written();
-    EXPECT_EQ(0x22, jpeg[jpeg.rfind("\xFF\xC0") + 11]);  // luma blocks for one of chroma
+    EXPECT_EQ(0x22, jpeg[jpeg.rfind("\xFF\xC0") + 11]);  // 2 x 2 blocks of luma for one of chroma
     EXPECT_EQ(4, jpeg[jpeg.rfind("\xFF\xDB") + 5]);      // the first step of luma
 }
 

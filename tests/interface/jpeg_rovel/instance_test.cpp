@@ -1,5 +1,6 @@
 // The instance: its buffer, the order of its calls, its settings and the metadata.
 #include <algorithm>
+#include <type_traits>
 
 #include "interface/jpeg_rovel/context.h"
 #include "interface/jpeg_rovel/jpeg_codec.h"
@@ -46,11 +47,22 @@ TEST(JpegRovel, NeedsAWorkBuffer) {
     EXPECT_EQ(kWrong, code(kavori_JpegRovel_start(nullptr)));
 }
 
-// finalize leaves the handle null. All other arguments are zeros.
+// Nothing to complain about: 1, or the address of zeros.
+template <class T>
+T goodArgument() {
+    alignas(16) static char zeros[256];
+    if constexpr (std::is_pointer_v<T>) {
+        return reinterpret_cast<T>(zeros);
+    } else {
+        return 1;
+    }
+}
+
+// finalize leaves the handle null.
 template <class... Arguments>
 void callAfterFinalize(int32_t (*function)(kavori_JpegRovel*, Arguments...)) {
     kavori_JpegRovel codec = nullptr;
-    EXPECT_EQ(kWrong, code(function(&codec, Arguments{}...)));
+    EXPECT_EQ(kWrong, code(function(&codec, goodArgument<Arguments>()...)));
 }
 
 TEST(JpegRovel, RefusesAllCallsAfterFinalize) {
@@ -74,9 +86,9 @@ TEST(JpegRovel, RefusesAllCallsAfterFinalize) {
 
 TEST(JpegRovel, SharesItsWork) {
     Codec codec(KAVORI_JPEG_ENCODE);
-    auto* context = reinterpret_cast<JpegRovelContext*>(*static_cast<kavori_JpegRovel*>(codec));
-    EXPECT_EQ(std::min(Syscall_getNumberOfProcessors(&context->env), 16),
-              Pel_getNumberOfWorkers(&context->pel));
+    const Call call(codec, true, kAnyState);
+    EXPECT_EQ(std::min(Syscall_getNumberOfProcessors(&call->env), kPelThreads),
+              Pel_getNumberOfWorkers(&call->pel));
 }
 
 TEST(JpegRovel, KeepsItsCallsInOrder) {
