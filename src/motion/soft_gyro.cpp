@@ -1,19 +1,15 @@
 #include "motion/soft_gyro.h"
 
 #include <algorithm>
-#include <cstdlib>
-#include <iterator>
-#include <numeric>
-#include <type_traits>
 
 #include "core/heap.h"
 #include "core/numbers.h"
 #include "math/raw_double.h"
 #include "motion/feature_points.h"
 #include "motion/gyro_fit.h"
-#include "motion/gyro_images.h"
 #include "motion/gyro_models.h"
-#include "motion/square_spiral.h"
+#include "motion/gyro_pyramid.h"
+#include "motion/gyro_shift.h"
 
 namespace KAV_ENGINE {
 namespace {
@@ -22,11 +18,7 @@ constexpr int32_t kDetectorWindow = 7, kDetectorScale = 16384, kDetectorType = 4
 constexpr int32_t kFewestBasePoints = 50, kFewestTrackedPoints = 16;
 constexpr double kLeastReliability = 3.0, kLeastInliers = 0.2;
 
-// ---- Pyramid
-
-Image* coarsestOf(const SoftGyro* gyro, Image* pyramid) {
-    return &pyramid[gyro->levels - 1];
-}
+// ---- Levels
 
 void chooseSizes(SoftGyro* gyro) {
     const int32_t* region = gyro->region;
@@ -84,113 +76,6 @@ Status initLevels(SoftGyro* gyro) {
     return status;
 }
 
-// Normalised weights of a Gaussian, exp(-i^2 / spread) for i = -reach..reach.
-template <int32_t reach>
-struct GaussianTaps {
-    explicit GaussianTaps(double spread) {
-        for (int32_t i = -reach; i <= reach; ++i) at(i) = RawDouble_exp(-i * i / spread);
-        const double sum = total();
-        for (double& tap : taps) tap /= sum;
-        at(0) += 1.0 - total();
-    }
-    double& at(int32_t i) { return taps[i + reach]; }
-    double total() const { return std::accumulate(std::begin(taps), std::end(taps), 0.0); }
-
-    double taps[2 * reach + 1];
-};
-
-// Makes the coarsest level anew from the one before it: blurred, less its own blur, as 32-bit samples. A
-// failure leaves the level as it was.
-Status bandPass(Image* coarsest, const Image* finer) {
-    const int32_t w = coarsest->width, h = coarsest->height;
-    if (w < 1 || h < 1) return kOk;
-    const int32_t ratio = finer->width / w;
-    ScopedImage blurred(coarsest->heap), result(coarsest->heap);
-    const Status status = blurred.init(kInt32, w, h) | result.init(kInt32, w, h);
-    if (status != kOk) return status;
-
-    GaussianTaps<4> wide(8.0);
-    GaussianTaps<3> narrow(4.5);
-    const auto sampleAt = [](const Image* image, int32_t x, int32_t y) -> int32_t& {
-        return reinterpret_cast<int32_t*>(rowOf(image, y))[x];
-    };
-    for (int32_t y = 0; y < h; ++y) {
-        for (int32_t x = 0; x < w; ++x) {
-            double sum = 0.0;
-            for (int32_t i = -4; i <= 4; ++i) {
-                const uint8_t* row = rowOf(finer, std::clamp(ratio * y + i, 0, finer->height - 1));
-                for (int32_t j = -4; j <= 4; ++j) {
-                    sum += wide.at(i) * wide.at(j) * row[std::clamp(ratio * x + j, 0, finer->width - 1)];
-                }
-            }
-            sampleAt(blurred, x, y) = toInt32(81.0 * sum + 0.5);
-        }
-    }
-    for (int32_t y = 0; y < h; ++y) {
-        for (int32_t x = 0; x < w; ++x) {
-            double sum = 0.0, weights = 0.0;
-            for (int32_t v = std::max(y - 3, 0); v < std::min(y + 4, h); ++v) {
-                for (int32_t u = std::max(x - 3, 0); u < std::min(x + 4, w); ++u) {
-                    const double weight = narrow.at(v - y) * narrow.at(u - x);
-                    sum += weight * sampleAt(blurred, u, v);
-                    weights += weight;
-                }
-            }
-            sampleAt(result, x, y) = sampleAt(blurred, x, y) - toInt32(sum / weights);
-        }
-    }
-    std::swap(*coarsest, *static_cast<Image*>(result));
-    return kOk;
-}
-
-void mapBrightness(Image* image, const int32_t table[256]) {
-    for (int32_t y = 0; y < image->height; ++y) {
-        uint8_t* row = rowOf(image, y);
-        for (int32_t x = 0; x < image->width; ++x) row[x] = static_cast<uint8_t>(table[row[x]]);
-    }
-}
-
-// Level 0 holds the shrunk image.
-Status buildPyramid(SoftGyro* gyro, Image* pyramid) {
-    Status status = kOk;
-    Image* coarsest = coarsestOf(gyro, pyramid);
-    if (gyro->patchTracking) {
-        const LumaStatistics luma = measureLuma(&pyramid[0]);
-        gyro->brightnessMean = luma.mean;
-        gyro->brightnessDeviation = luma.deviation;
-        makeContrastTable(gyro->brightnessTable, luma);
-    } else if (gyro->normalizeLevel0) {
-        status = SoftGyroUtil_normalizeImage(&pyramid[0], &pyramid[0], nullptr, nullptr, 16, gyro->executor);
-    }
-    for (int32_t l = 1; l < gyro->levels; ++l) {
-        status |= SoftGyroUtil_shrink2ForMvecDetect(&pyramid[l], &pyramid[l - 1], gyro->executor);
-    }
-    if (gyro->patchTracking) mapBrightness(coarsest, gyro->brightnessTable);
-    if (gyro->bandPassCoarsest) {
-        if (gyro->levels > 1) status |= bandPass(coarsest, &pyramid[gyro->levels - 2]);
-    } else if (gyro->preSearch) {
-        status |= ImageUint8_calcLocalY(coarsest, coarsest);
-    }
-    return status;
-}
-
-// An image of another size than the gyro's frames is shrunk to the same level 0.
-Status shrinkAndBuild(SoftGyro* gyro, Image* pyramid, const Image* image) {
-    const int32_t* source = gyro->source;
-    int64_t ratio = int64_t{gyro->ratio} * 32768;
-    int32_t rect[4] = {source[kLeft], source[kTop], source[kRight], source[kBottom]};
-    if (image->width != gyro->width || image->height != gyro->height) {
-        ratio = int64_t{image->width} * 32768 / std::max(gyro->width / gyro->ratio, 1);
-        rect[kLeft] = static_cast<int32_t>(int64_t{rect[kLeft]} * image->width / gyro->width);
-        rect[kTop] = static_cast<int32_t>(int64_t{rect[kTop]} * image->width / gyro->width);
-        rect[kRight] = rect[kLeft] + static_cast<int32_t>(pyramid[0].width * ratio >> 15);
-        rect[kBottom] = rect[kTop] + static_cast<int32_t>(pyramid[0].height * ratio >> 15);
-    }
-    const Status status =
-        SoftGyroUtil_shrinkImage(&pyramid[0], image, rect, static_cast<int32_t>(ratio), gyro->executor);
-    return status | buildPyramid(gyro, pyramid);
-}
-
 // ---- Base points
 
 // Moves points of level 0 to frame pixels; without a strength they are tracked by block matching.
@@ -229,90 +114,6 @@ uint32_t signatureOf(const Image* image) {
     const int32_t x = image->width / 2, y = image->height / 2;
     const uint8_t *top = rowOf(image, 0), *middle = rowOf(image, y);
     return static_cast<uint32_t>(top[0]) << 24 | top[x] << 16 | middle[0] << 8 | middle[x];
-}
-
-// ---- Shift search
-
-template <class Sample>
-int64_t compareRows(const Sample* __restrict a, const Sample* __restrict b, int32_t count) {
-    using Sum = std::conditional_t<sizeof(Sample) == 1, int32_t, int64_t>;
-    Sum sum = 0;
-    for (int32_t i = 0; i < count; ++i) sum += std::abs(static_cast<Sum>(a[i]) - b[i]);
-    return sum;
-}
-
-// A shift and the sum of absolute differences over the `pixels` that overlap under it.
-struct Shift {
-    int32_t dx, dy;
-    int64_t difference, pixels;
-};
-
-template <class Sample>
-Shift searchShift(const Image* a, const Image* b, int32_t dx0, int32_t dy0, int32_t radius, int32_t worst) {
-    const int64_t all = int64_t{a->width} * a->height;
-    Shift best = {dx0, dy0, all * worst, all};
-    forSquareSpiral(radius, [&](int32_t stepX, int32_t stepY) {
-        const int32_t dx = dx0 + stepX, dy = dy0 + stepY;
-        const int32_t left = std::max(0, -dx), right = std::min(a->width, b->width - dx);
-        const int32_t top = std::max(0, -dy), bottom = std::min(a->height, b->height - dy);
-        if (left >= right || top >= bottom) return;
-        const int64_t pixels = int64_t{right - left} * (bottom - top);
-        int64_t difference = 0;
-        for (int32_t y = top; y < bottom; ++y) {
-            difference +=
-                compareRows(reinterpret_cast<const Sample*>(rowOf(a, y)) + left,
-                            reinterpret_cast<const Sample*>(rowOf(b, y + dy)) + left + dx, right - left);
-            if (difference * best.pixels >= best.difference * pixels) return;
-        }
-        best = {dx, dy, difference, pixels};
-    });
-    return best;
-}
-
-// Composes onto `model` the whole-pixel shift that carries image `a` best onto `b` near the model's own.
-void addShift(SoftGyro* gyro, Mvec8Real* model, const Image* a, const Image* b) {
-    const int32_t cx = a->width / 2, cy = a->height / 2;
-    int32_t x, y;
-    Mvec8Real_trans2D(model, &x, &y, cx, cy);
-    if (x < 0 || x >= a->width || y < 0 || y >= a->height) return;
-
-    const auto radius =
-        static_cast<int32_t>(int64_t{std::min(a->width, a->height)} * gyro->searchRadius >> 15);
-    Shift best = {x - cx, y - cy, 0, 1};
-    int32_t fractionBits = 0;  // of the mean difference, which is compared in Q15 grey levels
-    if (a->format == kUint8 && b->format == kUint8) {
-        best = searchShift<uint8_t>(a, b, x - cx, y - cy, radius, 256);
-        fractionBits = 15;
-    } else if (a->format == kInt32 && b->format == kInt32) {
-        best = searchShift<int32_t>(a, b, x - cx, y - cy, radius, 65536);
-        fractionBits = 8;
-    }
-    if ((best.difference << fractionBits) / best.pixels >= gyro->shiftFailThreshold) {
-        gyro->failureBits |= kGyroNoShift;
-        return;
-    }
-    const double dx = best.dx - (x - cx), dy = best.dy - (y - cy);
-    if (gyro->modelType == kCameraRotation) {
-        SoftGyroUtil_shift8R(model, model, dx, dy, b->width, b->height, gyro->cameraAngle);
-    } else {
-        model->m[2] += dx;
-        model->m[5] += dy;
-    }
-    gyro->lastShift[0] = dx;
-    gyro->lastShift[1] = dy;
-}
-
-Status preSearch(SoftGyro* gyro, Mvec8Real* model) {
-    const Image* current = coarsestOf(gyro, gyro->currentPyramid);
-    if (!gyro->preSearchFromPrevious) {
-        addShift(gyro, model, coarsestOf(gyro, gyro->basePyramid), current);
-        return kOk;
-    }
-    Mvec8Real shift;
-    Mvec8Real_setIdentity(&shift);
-    if (gyro->keptCoarsest.plane0)
-        addShift(gyro, &shift, &gyro->keptCoarsest, current);  // if there was room for it
-    return Image_copy(&gyro->keptCoarsest, current) | Mvec8Real_mult(model, model, &shift);
 }
 
 // ---- Tracking
@@ -479,9 +280,9 @@ Status SoftGyro_setBaseImage(SoftGyro* gyro, const Image* base) {
     gyro->failureBits = 0;
     Status status = kOk;
     if (base) {
-        status = shrinkAndBuild(gyro, gyro->basePyramid, base);
+        status = buildPyramid(gyro, gyro->basePyramid, base);
     } else if (gyro->rebuildBase) {
-        status = buildPyramid(gyro, gyro->basePyramid);
+        status = rebuildPyramid(gyro, gyro->basePyramid);
     }
     status |= detectPoints(gyro, base);
     Mvec8Real_setIdentity(&gyro->model);
@@ -500,7 +301,7 @@ Status SoftGyro_addImage(SoftGyro* gyro, const Image* frame) {
     gyro->failureBits = 0;
     Mvec8Real model = gyro->model;
     if (gyro->dropPrediction) Mvec8Real_setIdentity(&model);
-    Status status = frame ? shrinkAndBuild(gyro, gyro->currentPyramid, frame) : kOk;
+    Status status = frame ? buildPyramid(gyro, gyro->currentPyramid, frame) : kOk;
 
     const int32_t coarsest = gyro->levels - 1;
     status |= scaleModel(gyro, &model, 0, coarsest);
