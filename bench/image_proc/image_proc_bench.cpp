@@ -10,6 +10,7 @@
 #include "image_proc/box_mean.h"
 #include "image_proc/box_rows.h"
 #include "image_proc/filters.h"
+#include "image_proc/to_bytes.h"
 #include "image_proc/warp.h"
 #include "support/beside_copy.h"
 

@@ -15,6 +15,10 @@ namespace KAV_ENGINE {
 
 namespace {
 
+ParallelExecutor* executorOf(const ImageProc* proc) {
+    return proc ? proc->executor : nullptr;
+}
+
 // Operations take two floats or two int32_t, whatever the width of the samples. Those on integers wrap.
 constexpr uint32_t wrapping(int32_t value) {
     return static_cast<uint32_t>(value);

@@ -1,4 +1,4 @@
-// Arithmetic on the samples of images, and ways to make bytes of them.
+// Arithmetic on the samples of images.
 //
 // The formats of the destination and of the first source choose the way; a pair that is not listed gives
 // kInvalidArgument. "8", "16", "32" and "float" stand for kUint8, kUint16, kInt32 and kFloat on both sides,
@@ -13,10 +13,6 @@
 #include "image_proc/image_proc.h"
 
 namespace KAV_ENGINE {
-
-inline ParallelExecutor* executorOf(const ImageProc* proc) {
-    return proc ? proc->executor : nullptr;
-}
 
 // 32, float, 32 from 8, 8 from 32.
 Status ImageProc_abs(ImageProc* proc, Image* dst, const Image* src) KAV_SYMBOL(ImageProc_abs);
@@ -54,21 +50,5 @@ Status ImageProc_n_min(ImageProc* proc, Image* dst, const Image* src, float x) K
 // 32 also from the luma of a 4:2:0 semi-planar image.
 Status ImageProc_n_shift(ImageProc* proc, Image* dst, const Image* src, int32_t bits)
     KAV_SYMBOL(ImageProc_n_shift);
-
-// Fills three 8-bit images, which must cover the source, with its red, green and blue. The source is
-// kYuv420Semiplanar: the first function gives kUnsupported for another format, the second takes any with
-// as many chroma pairs.
-Status ImageProc_split2rgb888(ImageProc* proc, Image* red, Image* green, Image* blue, const Image* src)
-    KAV_SYMBOL(ImageProc_split2rgb888);
-Status ImageProc_split2rgb888_yuv420semiplanar(ImageProc* proc, Image* red, Image* green, Image* blue,
-                                               const Image* src)
-    KAV_SYMBOL(ImageProc_split2rgb888_yuv420semiplanar);
-
-// Map low to high onto 0 to 255, clamped; when high is not above low, the source's least to its greatest
-// sample. On the calling thread, and from any source of four bytes a pixel or more.
-Status ImageProc_ImageInt32_toUint8(ImageProc* proc, Image* dst, const Image* src, int32_t low, int32_t high)
-    KAV_SYMBOL(ImageProc_ImageInt32_toUint8);
-Status ImageProc_ImageFloat_toUint8(ImageProc* proc, Image* dst, const Image* src, int32_t low, int32_t high)
-    KAV_SYMBOL(ImageProc_ImageFloat_toUint8);
 
 }  // namespace KAV_ENGINE

@@ -10,6 +10,7 @@
 #include "image_proc/filters.h"
 #include "image_proc/planes.h"
 #include "image_proc/running_sums.h"
+#include "image_proc/to_bytes.h"
 #include "math/raw_double.h"
 
 namespace KAV_ENGINE {

@@ -4,7 +4,8 @@
 // These operations may fork bands and join the executor:
 // - resizing, shrinking, the blurs, conversions, fills and blends below; render and render_wParam of warp.h;
 // - of arithmetic.h: add, sub, mul, div and mla of floats, min but for 32 from 8, the colour distance,
-//   n_shift with 16 bits on one side and no more on the other, and both split2rgb888;
+//   and n_shift with 16 bits on one side and no more on the other;
+// - of to_bytes.h: both split2rgb888;
 // - of filters.h: boxBlur2, the box sums, the cross bilateral filters, the 3x3 ranks, both AdaSharp7x7,
 //   noiseReduction and both weighted averagings but for their _withRect forms; and, if the executor has more
 //   than one worker, Sharpen, Averaging3x3 and the 3x3 and 5x5 Gaussians.

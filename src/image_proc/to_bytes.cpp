@@ -1,10 +1,10 @@
-// 8-bit planes from the colours of an image, and from a range of wider samples.
+#include "image_proc/to_bytes.h"
+
 #include <algorithm>
 
 #include "concurrent/bands.h"
 #include "core/numbers.h"
 #include "core/wide_vectors.h"
-#include "image_proc/arithmetic.h"
 #include "image_proc/planes.h"
 
 namespace KAV_ENGINE {
@@ -145,7 +145,7 @@ Status ImageProc_split2rgb888_yuv420semiplanar(ImageProc* proc, Image* red, Imag
     for (const Image* channel : {red, green, blue}) {
         if (!covers(channel, src) || !hasPixelsOf(channel, kUint8)) return kInvalidArgument;
     }
-    return forBands(executorOf(proc), src->height, [&](Band band) {
+    return forBands(proc ? proc->executor : nullptr, src->height, [&](Band band) {
         splitBand({red, green, blue}, src, band);
         return kOk;
     });

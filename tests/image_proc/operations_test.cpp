@@ -5,6 +5,7 @@
 #include "image_proc/arithmetic.h"
 #include "image_proc/filters.h"
 #include "image_proc/image_proc_test.h"
+#include "image_proc/to_bytes.h"
 
 namespace KAV_ENGINE {
 namespace {

@@ -1,8 +1,9 @@
+#include "image_proc/to_bytes.h"
+
 #include <array>
 #include <cmath>
 
 #include "core/numbers.h"
-#include "image_proc/arithmetic.h"
 #include "image_proc/image_proc_test.h"
 
 namespace KAV_ENGINE {
