@@ -3,7 +3,7 @@
 #include <algorithm>
 
 #include "core/heap.h"
-#include "image/colour.h"
+#include "image/pixel_access.h"
 #include "image/shrink_frame.h"
 
 namespace KAV_ENGINE {

@@ -1,7 +1,7 @@
 #include "image/luma_shrink.h"
 
 #include "image/bayer.h"
-#include "image/colour.h"
+#include "image/pixel_access.h"
 #include "image/shrink_frame.h"
 
 namespace KAV_ENGINE {

@@ -4,7 +4,7 @@
 #include <bit>
 #include <cstring>
 
-#include "image/colour.h"
+#include "image/pixel_access.h"
 
 namespace KAV_ENGINE {
 namespace {

@@ -1,4 +1,4 @@
-#include "image/colour.h"
+#include "image/pixel_access.h"
 #include "image/pixel_convert.h"
 
 namespace KAV_ENGINE {

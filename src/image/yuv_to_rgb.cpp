@@ -1,6 +1,6 @@
 #include <algorithm>
 
-#include "image/colour.h"
+#include "image/pixel_access.h"
 #include "image/pixel_convert.h"
 
 namespace KAV_ENGINE {
