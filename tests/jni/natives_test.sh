@@ -4,13 +4,15 @@
 set -eu
 compiler=$1 nm=$2 library=$3 header=$4 jdk=$5
 root=$(cd "$(dirname "$0")/../.." && pwd)
+work=$(mktemp -d)
+trap 'rm -r "$work"' EXIT
 export LC_ALL=C
 
-"$nm" -D --defined-only "$library" | sed 's/.* //' | sort > exported
-grep -o 'Java_\w*' "$header" | sort > declared
-grep '^Java_' exported | diff declared -
+"$nm" -D --defined-only "$library" | sed 's/.* //' | sort > "$work/exported"
+grep -o 'Java_\w*' "$header" | sort > "$work/declared"
+grep '^Java_' "$work/exported" | diff "$work/declared" -
 
-if grep -E '^(AndroidBitmap|__android)_' exported; then
+if grep -E '^(AndroidBitmap|__android)_' "$work/exported"; then
     echo "These stand-ins would take the place of Android's own functions."
     exit 1
 fi

@@ -1,4 +1,7 @@
+#include <unistd.h>
+
 #include <algorithm>
+#include <cstdlib>
 
 #include "interface/jpeg_rovel/jpeg_codec.h"
 
@@ -121,7 +124,8 @@ TEST(JpegRovelEncode, GivesTheSameBytesEverywhere) {
     uint32_t hash = 0;
     for (const uint8_t byte : jpeg) hash = hash * 16777619 ^ byte;
     EXPECT_EQ(906146718u, hash) << "the same on every machine";
-    const std::string path = "jpeg_rovel_test.jpg";
+    std::string path = testing::TempDir() + "kavori_XXXXXX";
+    ASSERT_EQ(0, close(mkstemp(path.data())));
 
     const auto run = [&](const Preparation& setOutput) {
         Codec codec(KAVORI_JPEG_ENCODE, 200, 150);

@@ -2,8 +2,9 @@
 
 #include <algorithm>
 #include <cmath>
-#include <cstdio>
+#include <cstdlib>
 #include <cstring>
+#include <filesystem>
 
 #include "jpeg/decoding.h"
 #include "jpeg/yuv_planes.h"
@@ -76,8 +77,10 @@ struct Encoding {
 // Every way to spread the same coefficients over a file, against another decoder.
 TEST(JpegDecoder, AgreesWithAnotherDecoder) {
     if (std::system("which cjpeg djpeg > /dev/null 2>&1") != 0) GTEST_SKIP() << "needs cjpeg and djpeg";
-    const std::string source = "decoder_test_source.ppm", script = "decoder_test_scans.txt",
-                      jpeg = "decoder_test.jpg", result = "decoder_test_result.ppm";
+    std::string folder = testing::TempDir() + "kavori_XXXXXX";
+    ASSERT_TRUE(mkdtemp(folder.data()));
+    const std::string source = folder + "/source.ppm", script = folder + "/scans.txt",
+                      jpeg = folder + "/a.jpg", result = folder + "/result.ppm";
     constexpr int32_t kWidth = 83, kHeight = 61;
     {
         std::ofstream file(source, std::ios::binary);
@@ -126,7 +129,7 @@ TEST(JpegDecoder, AgreesWithAnotherDecoder) {
         EXPECT_LE(difference.largest, 6) << options << " " << (encoding.scans ? encoding.scans : "");
         EXPECT_LE(difference.mean, 2.0) << options;
     }
-    for (const std::string& path : {source, script, jpeg, result}) std::remove(path.c_str());
+    std::filesystem::remove_all(folder);
 }
 
 // Each sample of a reduced picture is about the mean of those that it stands for.
