@@ -36,7 +36,7 @@ void swap_Env(Env* a, Env* b) KAV_SYMBOL(swap_Env);
 template <class Record>
 Record* layRecord(void* buffer, int32_t size, uintptr_t recordBytes) {
     const auto address = reinterpret_cast<uintptr_t>(buffer);
-    const uintptr_t start = alignUp(address, uintptr_t{16});
+    const uintptr_t start = alignUp(address, uintptr_t{alignof(Record)});
     const uintptr_t heap = start + recordBytes, end = address + static_cast<uint32_t>(size);
     if (!buffer || size <= 0 || heap >= end) return nullptr;
     auto* record = reinterpret_cast<Record*>(start);

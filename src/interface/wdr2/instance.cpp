@@ -2,7 +2,6 @@
 #include <algorithm>
 #include <cstring>
 
-#include "core/numbers.h"
 #include "image/image_record.h"
 #include "image_proc/planes.h"
 #include "interface/wdr2/context.h"
@@ -44,18 +43,6 @@ Status withInstance(const kavori_Wdr2* handle, Wdr2State state, const Work& work
     auto* instance = handle ? reinterpret_cast<Wdr2Instance*>(*handle) : nullptr;
     if (!instance) return kInvalidArgument;
     return instance->state & state ? work(instance) : kInvalidState;
-}
-
-// Null when the buffer has no room for a heap behind it.
-Wdr2Instance* layInstance(void* buffer, int32_t size) {
-    const auto address = reinterpret_cast<uintptr_t>(buffer);
-    const auto skipped = static_cast<uint32_t>(alignUp(address, uintptr_t{alignof(Wdr2Instance)}) - address);
-    if (!buffer || size < int64_t{skipped} + kInstanceBytes) return nullptr;
-    uint8_t* start = static_cast<uint8_t*>(buffer) + skipped;
-    std::memset(start, 0, kInstanceBytes);
-    auto* instance = reinterpret_cast<Wdr2Instance*>(start);
-    const uint32_t heapBytes = static_cast<uint32_t>(size) - skipped - kInstanceBytes;
-    return construct_Env(&instance->env, start + kInstanceBytes, heapBytes) == kOk ? instance : nullptr;
 }
 
 void setParameters(Wdr2Instance* instance, const Wdr2InitParams* given, int32_t width, int32_t height) {
@@ -151,7 +138,7 @@ int32_t kavori_Wdr2_initializeWithParameter2(kavori_Wdr2* wdr, void* buffer, int
     const ImageFormat format = Image_getImageFormat(name);
     if (!isSemiplanar420(format)) return kUnsupported;
     if (!wdr || !isPictureSize(width, height)) return kInvalidArgument;
-    Wdr2Instance* instance = layInstance(buffer, size);
+    auto* instance = layRecord<Wdr2Instance>(buffer, size, kInstanceBytes);
     if (!instance) return kBadWorkBuffer;
     if (!kGamma.allows(gammaLevel)) return kInvalidArgument;
 
