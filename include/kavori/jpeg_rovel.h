@@ -79,8 +79,8 @@ enum {
 
 /* How the codec reaches files and asks for data. The user context is the first argument of every call.
    Without a table, or without createHandle in it, the codec uses the C library's files; with createHandle it
-   needs the seven functions behind that too. While a decode is processed, read and seek are called
-   from several threads at once, each with a handle of its own. */
+   needs the seven functions behind that too. While a decode is processed, read and seek are called from
+   several threads at once, each with a handle of its own. */
 typedef struct kavori_JpegRovel_Callback {
     void* userContext;
     void* (*createHandle)(void* userContext, void* environment); /* gives NULL: this stream opens nothing */

@@ -238,7 +238,7 @@ int32_t kavori_Zelvan3_settranslationCancelParam(kavori_Zelvan3* panorama, doubl
 enum {
     KAVORI_SENSOR_UNUSED = 0, /* at first: the pixels are searched without the sensors' help */
     KAVORI_SENSOR_HINT = 1,   /* the sensors say where the pixels are searched */
-    KAVORI_SENSOR_ONLY = 2    /* for a whole capture */
+    KAVORI_SENSOR_ONLY = 2    /* the sensors alone, for a whole capture */
 };
 int32_t kavori_Zelvan3_setSensorMode(kavori_Zelvan3* panorama, int32_t mode);
 

@@ -126,6 +126,7 @@ public final class KavoriZelvan3 {
     public static final int SENSOR_UNUSED = 0;
     /** The sensors say where the pixels are searched. */
     public static final int SENSOR_HINT = 1;
+    /** The sensors alone tell how the camera moves, for a whole capture. */
     public static final int SENSOR_ONLY = 2;
 
     /** For {@link #nativeYuv2Bitmap8888}: which byte of a chroma pair comes first. */
