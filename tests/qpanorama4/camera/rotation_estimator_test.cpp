@@ -106,7 +106,7 @@ TEST_F(RotationEstimator, ChoosesBetweenPixelsAndSensors) {
 }
 
 // The camera turns before a bare wall, and all that it sees is a faint pattern of its own.
-TEST_F(RotationEstimator, TrustsFaintPointsOnlyWithoutSensors) {
+TEST_F(RotationEstimator, TrustsFaintPointsUnlessSensorsContradict) {
     GreyImage wall(kCamera.width, kCamera.height,
                    [](int32_t x, int32_t y) { return 90 + texture(x / 4.0, y / 4.0, 0.5) / 32; });
     const Mvec8Real sensor = rotationOf({0.4, 0, 0});
