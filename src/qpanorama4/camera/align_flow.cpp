@@ -132,10 +132,10 @@ Status refineFlow(QPanorama4Align* align, float* vectors, int32_t columns, int32
                                         &align->levelShift[k]);
     status |= warp(workers.pel, warped, &align->images[1].pyr[k], motion, grid);
     status |= markValid(workers.executor, valid, base, warped);
+    // In `valid`, the neighbours of what is uncovered fall below 255 as well.
     for (Image* image :
          {static_cast<Image*>(base), static_cast<Image*>(warped), static_cast<Image*>(valid)}) {
-        status |= blurForBlocks(workers, image,
-                                image);  // of `valid`, this takes in the neighbours of what is uncovered
+        status |= blurForBlocks(workers, image, image);
     }
     const BlockGrid blocks(grid.width, grid.height);
     if (!failed(status) && blocks.rows > 0) {

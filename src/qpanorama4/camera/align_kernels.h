@@ -38,9 +38,8 @@ struct ResidualWeights {
 // The blur that both images need first. `dst` may be `src`.
 Status blurForBlocks(const AlignWorkers& workers, Image* dst, const Image* src);
 
-// The structure of the base: the inverse of each block's gradient tensor (three
-// floats) and its strength as a corner, 1 to 255. Blocks whose `mask` is not 255 have no structure; null
-// means that all have.
+// The structure of the base: the inverse of each block's gradient tensor (three floats) and its strength as a
+// corner, 1 to 255. Blocks whose `mask` is not 255 have no structure; null means that all have.
 Status analyseBlocks(const AlignWorkers& workers, Image* tensorInv, Image* strength, const Image* base,
                      const Image* mask);
 
