@@ -3,7 +3,6 @@
 #include <algorithm>
 
 #include "concurrent/bands.h"
-#include "core/numbers.h"
 #include "core/wide_vectors.h"
 #include "image_proc/planes.h"
 

@@ -1,8 +1,8 @@
 // Gives out quantised coefficients, turned by quarter turns in the frequency domain: a block moves to its new
 // place, and its coefficients are transposed and change their signs.
+#include <algorithm>
 #include <cstring>
 
-#include "core/numbers.h"
 #include "jpeg/decoder/scan.h"
 #include "jpeg/scale/common.h"
 

@@ -1,6 +1,5 @@
 // Reads the markers and segments of a stream into a decoder.
 #include <algorithm>
-#include <cstring>
 
 #include "core/env.h"
 #include "jpeg/decoder/decoder.h"
