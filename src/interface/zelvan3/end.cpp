@@ -69,21 +69,21 @@ Status finishLoop(Zelvan3Context& context, int32_t direction, double lastCenter)
     const bool isFull = turn.columns > 0.0 && turn.sweptAngle >= kLeastToClose;
     int32_t loop[4] = {}, closure = 0;
     Status closed = kOk;
-    if (isFull) {
-        closed = comesRound(context, turn.columns)
-                     ? QPanorama4Util_makePanorama360_V2(
-                           &context.env.heap, &context.executor, &context.pel, &context.outputImage, strips.a,
-                           strips.b, kLoopSearchPercent, kLoopKeepsItsWidth, &closure, loop)
-                     : kFailure;
+    if (isFull && !comesRound(context, turn.columns)) {
+        closed = kFailure;
+    } else if (isFull) {
+        closed = QPanorama4Util_makePanorama360_V2(&context.env.heap, &context.executor, &context.pel,
+                                                   &context.outputImage, strips.a, strips.b,
+                                                   kLoopSearchPercent, kLoopKeepsItsWidth, &closure, loop);
     }
     const bool isLoop = isFull && closed == kOk;
 
     context.strips = strips;
     context.info360 = {.sweptAngle = turn.sweptAngle, .closure = closure};
-    context.endStatus = isLoop ? kLoopClosed : kFinished;
     const Status found = findClippingRect(context);
     int32_t* rect = context.clipRect;
     if (isLoop) {
+        context.endStatus = kLoopClosed;
         rect[kLeft] = loop[kLeft];
         rect[kRight] = loop[kRight];
         keepCoveredRows(rect, &context.outputImage);
