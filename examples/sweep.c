@@ -222,21 +222,18 @@ static int32_t findDirection(const Pan* pan, const kavori_ImageData* frame) {
 
 static void addFrames(kavori_Zelvan3* panorama, const Pan* pan, const kavori_ImageData* frame) {
     double total = 0, longest = 0;
-    int32_t stop = 0;
-    int count = 0;
-    while (count < pan->count && !stop) {
-        takeFrame(pan, count, frame);
+    int32_t stop; /* stays 0: the direction is known */
+    for (int i = 0; i < pan->count; ++i) {
+        takeFrame(pan, i, frame);
         const double start = seconds();
         CHECK(kavori_Zelvan3_attach(panorama, frame, &stop));
         const double time = seconds() - start;
         total += time;
         longest = fmax(longest, time);
-        ++count;
-        if (count % 10 == 0) printf("  %d frames\n", count);
+        if ((i + 1) % 10 == 0) printf("  %d frames\n", i + 1);
     }
-    if (stop) printf("The camera turned off its way at frame %d: the panorama ends there.\n", count);
-    printf("%d frames of %dx%d pixels, %.1f ms for each, %.1f ms at most\n", count, pan->width, pan->height,
-           1000 * total / count, 1000 * longest);
+    printf("%d frames of %dx%d pixels, %.1f ms for each, %.1f ms at most\n", pan->count, pan->width,
+           pan->height, 1000 * total / pan->count, 1000 * longest);
 }
 
 /* Hands the codec the segment that tells viewers to show the picture as a panorama. */
