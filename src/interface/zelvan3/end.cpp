@@ -79,7 +79,7 @@ Status finishLoop(Zelvan3Context& context, int32_t direction, double lastCenter)
     const bool isLoop = isFull && closed == kOk;
 
     context.strips = strips;
-    context.info360 = {.sweptAngle = turn.sweptAngle, .closure = closure};
+    context.info360 = {turn.sweptAngle, closure, 0};
     const Status found = findClippingRect(context);
     int32_t* rect = context.clipRect;
     if (isLoop) {
