@@ -162,8 +162,10 @@ class PixelFinder {
 template <int32_t kRounding = 0>
 [[gnu::always_inline]] inline Words mixPairs(const Found<4>& at) {
     const Words wx = at.x & 32767, wy = at.y & 32767;
-    const auto mix = [&](Words topLeft, Words topRight, Words bottomLeft, Words bottomRight) {
-        const auto across = [&](Words left, Words right) {  // with five fraction bits
+    const auto mix = [&](Words topLeft, Words topRight, Words bottomLeft, Words bottomRight)
+        __attribute__((always_inline)) {
+        // with five fraction bits
+        const auto across = [&](Words left, Words right) __attribute__((always_inline)) {
             return left * 32 + highProducts<int16_t>((right - left) * 64, wx);
         };
         const Words top = across(topLeft, topRight), bottom = across(bottomLeft, bottomRight);

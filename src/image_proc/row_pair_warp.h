@@ -159,9 +159,11 @@ class RowPairWarp {
             const GroupSampler<1> groups(luma_, path.dx, path.dy);
             const int32_t grouped =
                 kRules.innerGroups && allowsGroups(*part, kRules.lumaStepLimit) ? part->count : 0;
+            const auto write = [&](int32_t i, Words samples) __attribute__((always_inline)) {
+                writeLuma(row, part->x + i, samples);
+            };
             for (int32_t n = 0; n < part->count; n += kLanes) {
-                n = groups.sampleRun(path, n, grouped,
-                                     [&](int32_t i, Words samples) { writeLuma(row, part->x + i, samples); });
+                n = groups.sampleRun(path, n, grouped, write);
                 const int32_t left = std::min(part->count - n, kLanes);
                 if (left <= 0) break;
                 uint8_t values[kLanes];
@@ -222,10 +224,11 @@ class RowPairWarp {
             const GroupSampler<2> groups(chroma_, path.dx, path.dy);
             const int32_t pairs = (part->count + 1) / 2;
             const int32_t grouped = allowsGroups(*part, kRules.chromaStepLimit) ? part->count / 16 * 8 : 0;
+            const auto write = [&](int32_t i, Words samples) __attribute__((always_inline)) {
+                writeGroups(part->x + 2 * i, samples);
+            };
             for (int32_t n = 0; n < pairs; n += 8) {
-                n = groups.sampleRun(path, n, grouped, [&](int32_t i, Words samples) {
-                    writeGroups(part->x + 2 * i, samples);
-                });
+                n = groups.sampleRun(path, n, grouped, write);
                 if (n < pairs)
                     warpSingleChroma(part->x + 2 * n, std::min(pairs - n, 8), path.from(n), grouped - n,
                                      groups);

@@ -112,10 +112,11 @@ class LumaRun {
         const int32_t grouped = formsGroups_ ? end - (end - begin) % 8 : begin;
         const LinePath path = pathAt(begin);
         const Groups groups(source_, path.dx, path.dy);
+        const auto write = [&](int32_t n, Words samples) __attribute__((always_inline)) {
+            storeBytes(out_ + begin + n, samples);
+        };
         while (x < grouped) {
-            x = begin + groups.sampleRun(path, x - begin, grouped - begin, [&](int32_t n, Words samples) {
-                storeBytes(out_ + begin + n, samples);
-            });
+            x = begin + groups.sampleRun(path, x - begin, grouped - begin, write);
             const int32_t count = std::min(grouped - x, kLanes);
             if (count <= 0) break;
             uint8_t samples[kLanes];

@@ -177,11 +177,13 @@ class RowPairBlender {
         if (!map.map.isInner)
             for (int32_t pair = 0; pair < pairs; ++pair)
                 std::fill(values.numbers[pair], values.numbers[pair] + to.width, 128);
+        const auto set = [&](int32_t pair, int32_t n, Words samples, int32_t count)
+            __attribute__((always_inline)) {
+            values.set(pair, n, samples, count);
+        };
         sampleLuma<Zero::kLiftUnlessEmpty, kLanes>(
             map.map.luma, map.map.lumaLines(to.width, pairs), [&](int32_t pair) { return map.lines[pair]; },
-            [&](int32_t pair, int32_t n, Words samples, int32_t count) {
-                values.set(pair, n, samples, count);
-            });
+            set);
     }
 
     // The frame's share of each column, negative, in 1/128: all where the canvas is empty in one of the rows.
@@ -219,10 +221,11 @@ class RowPairBlender {
                 line[2 * i + 1] = from[1];
             }
         }
-        samplePairs<0, kLanes / 2>(map, lines, pathOf,
-                                   [&](int32_t pair, int32_t n, Words samples, int32_t count) {
-                                       chromaOffsets_.set(pair, n, samples, count);
-                                   });
+        const auto set = [&](int32_t pair, int32_t n, Words samples, int32_t count)
+            __attribute__((always_inline)) {
+            chromaOffsets_.set(pair, n, samples, count);
+        };
+        samplePairs<0, kLanes / 2>(map, lines, pathOf, set);
     }
 
     // Mixes samples into rows.
