@@ -15,6 +15,11 @@ constexpr int32_t kEncodeTasks = 32;  // when there are more workers than strips
 constexpr PelKernelDesc kEncodeKernel = {
     JpegRovel_encodeKernelLoop, {.item = runItemInline<JpegRovel_encodeKernelTask>}, kPelPerItem};
 
+void cutStrips(StripPlan* plan, int32_t parts) {
+    plan->rowsPerPart = ceilDivide(plan->rowsPerStrip, parts);
+    plan->partsPerStrip = ceilDivide(plan->rowsPerStrip, plan->rowsPerPart);
+}
+
 // Small pictures are one strip, others four, very large ones as many as keep a strip near 32768 MCUs.
 // What is written does not depend on the workers.
 StripPlan planStrips(const kavori_JpegRovel_EncodeParam& param, int32_t width, int32_t height,
@@ -27,20 +32,18 @@ StripPlan planStrips(const kavori_JpegRovel_EncodeParam& param, int32_t width, i
     StripPlan plan;
     plan.rowsPerStrip = ceilDivide(rows, wanted);
     plan.count = ceilDivide(rows, plan.rowsPerStrip);
-    const int32_t wantedParts = workers > plan.count ? std::max(kEncodeTasks / plan.count, 1) : 1;
-    plan.rowsPerPart = ceilDivide(plan.rowsPerStrip, wantedParts);
-    plan.partsPerStrip = ceilDivide(plan.rowsPerStrip, plan.rowsPerPart);
+    cutStrips(&plan, workers > plan.count ? std::max(kEncodeTasks / plan.count, 1) : 1);
     plan.restartInterval = plan.rowsPerStrip * columns;
     return plan;
 }
 
-// A whole first strip goes straight to the output, everything else to streams of its own.
-Status prepareStrip(JpegRovelContext* context, JpegRovelEncodeStrip* strip, int32_t index,
+// A `direct` strip goes straight to the output, everything else to streams of its own.
+Status prepareStrip(JpegRovelContext* context, JpegRovelEncodeStrip* strip, int32_t index, bool direct,
                     JpegRovelEncodeTask* parts) {
     const StripPlan& plan = context->strips;
     const int32_t begin = index * plan.rowsPerStrip;
     const int32_t end = std::min(begin + plan.rowsPerStrip, context->encoder.mcuRows);
-    *strip = {parts, plan.partsPerStrip, plan.partsPerStrip, index < plan.count - 1 ? index : -1};
+    *strip = {parts, plan.partsPerStrip, plan.partsPerStrip, index < plan.count - 1 ? index : -1, kOk};
     Status status = kOk;
     for (int32_t i = 0; i < strip->partCount; ++i) {
         JpegRovelEncodeTask* part = &parts[i];
@@ -48,7 +51,6 @@ Status prepareStrip(JpegRovelContext* context, JpegRovelEncodeStrip* strip, int3
         part->strip = strip;
         part->firstRow = begin + i * plan.rowsPerPart;
         part->endRow = std::min(part->firstRow + plan.rowsPerPart, end);
-        const bool direct = index == 0 && strip->partCount == 1;
         part->encoder = direct ? &context->encoder : &part->clone;
         construct_OStreamBlocks(&part->stream, &context->env);
         if (!direct) status |= JpegEnc_makeJpegEncClone(&part->clone, &context->encoder, &part->stream);
@@ -86,7 +88,7 @@ Status finishStrip(JpegRovelEncodeStrip* strip) {
         status |= part->stream.failure;
         JpegBitOStream_append(&encoder->bits, &part->stream, bits);
     }
-    // Whether the strip had room must be known before any strip is put out.
+    // Whether the strip had room must be known before it is put out.
     JpegBitOStream_fill_code(&encoder->bits);
     if (strip->restartMarker >= 0) JpegEnc_writeRST(encoder, strip->restartMarker);
     return status | encoder->stream->failure;
@@ -100,42 +102,59 @@ Status putOut(JpegRovelEncodeStrip* strip, JpegOutput* output) {
     return kOk;
 }
 
-Status encodeStrips(JpegRovelContext* context) {
+// Codes strips [*next, end) side by side and puts them out, up to the first that the work buffer has no room
+// for: `next` is that one then. A whole first strip needs no room.
+Status encodeStrips(JpegRovelContext* context, int32_t* next, int32_t end) {
     const StripPlan& plan = context->strips;
-    const int32_t partCount = plan.count * plan.partsPerStrip;
-    HeapBlock<JpegRovelEncodeStrip> strips(&context->env.heap, plan.count);
+    const int32_t first = *next, count = end - first, partCount = count * plan.partsPerStrip;
+    HeapBlock<JpegRovelEncodeStrip> strips(&context->env.heap, count);
     HeapBlock<JpegRovelEncodeTask> parts(&context->env.heap, partCount);
     if (!strips || !parts) return kOutOfMemory;
+    std::fill_n(context->encoder.predictors, 3, int16_t{0});  // a strip before these may have used them
     Status status = kOk;
-    for (int32_t i = 0; i < plan.count; ++i) {
-        status |= prepareStrip(context, &strips[i], i, &parts[i * plan.partsPerStrip]);
+    for (int32_t i = 0; i < count; ++i) {
+        const bool direct = i == 0 && plan.partsPerStrip == 1;
+        status |= prepareStrip(context, &strips[i], first + i, direct, &parts[i * plan.partsPerStrip]);
     }
     if (status == kOk) status = runKernel(&context->pel, &kEncodeKernel, parts.get(), partCount);
-    for (int32_t i = 0; i < plan.count; ++i) {
+    for (int32_t i = 0; i < count; ++i) {
+        if (status == kOk) status = strips[i].status;
         if (status == kOk) status = putOut(&strips[i], &context->output);
+        if (status == kOk) ++*next;
         closeStrip(&strips[i]);
     }
     return status;
+}
+
+constexpr bool lacksMemory(Status status) {
+    return (status & kOutOfMemory) == kOutOfMemory;
+}
+
+// All strips side by side. Those that the work buffer has no room for follow one by one, each cut for all
+// workers or, if that needs too much room as well, whole and straight to the output.
+Status encodeAllStrips(JpegRovelContext* context) {
+    StripPlan* plan = &context->strips;
+    int32_t next = 0;
+    Status status = encodeStrips(context, &next, plan->count);
+    if (!lacksMemory(status)) return status;
+    while (next < plan->count) {
+        cutStrips(plan, kEncodeTasks);
+        status = encodeStrips(context, &next, next + 1);
+        if (lacksMemory(status)) {
+            cutStrips(plan, 1);
+            status = encodeStrips(context, &next, next + 1);
+        }
+        if (status != kOk) return status;
+    }
+    return kOk;
 }
 
 Status encodePicture(JpegRovelContext* context) {
     Status status = beginPicture(context);
     if (status != kOk) return status;
     context->encoder.headerWritten = context->thumbnailState == ThumbnailState::written;
-    OStream* output = context->output.stream;
-    status = JpegEnc_header(&context->encoder, output, nullptr);
-
-    const int32_t headerEnd = output->tell(output);
-    Status strips = encodeStrips(context);
-    StripPlan* plan = &context->strips;
-    if ((strips & kOutOfMemory) == kOutOfMemory && plan->partsPerStrip > 1 &&
-        output->tell(output) == headerEnd) {
-        // Whole strips need less memory: the first one goes straight to the output.
-        plan->partsPerStrip = 1;
-        plan->rowsPerPart = plan->rowsPerStrip;
-        strips = encodeStrips(context);
-    }
-    return status | strips;
+    status = JpegEnc_header(&context->encoder, context->output.stream, nullptr);
+    return status | encodeAllStrips(context);
 }
 
 Status finishOutput(JpegRovelContext* context) {
@@ -203,7 +222,8 @@ Status JpegRovel_encodeKernelTask(JpegRovelEncodeTask* tasks, int32_t index, Pel
     if (status == kOk) status = writeMcuRows(part->encoder, part->image, part->firstRow, part->endRow);
     // Whoever ends a strip's last open part puts the strip together.
     const bool complete = __atomic_sub_fetch(&strip->openParts, 1, __ATOMIC_ACQ_REL) == 0;
-    return complete ? status | finishStrip(strip) : status;
+    if (complete) strip->status = finishStrip(strip);
+    return status;
 }
 
 Status JpegRovel_encodeKernelLoop(PelWorkerContext* context, void* tasks, int32_t* next, int32_t end,

@@ -23,6 +23,7 @@ struct JpegRovelEncodeStrip {
     int32_t partCount;
     int32_t openParts;      // that are still being written
     int32_t restartMarker;  // that stands behind the strip, or -1
+    Status status;          // of its streams, once it is finished
 };
 
 Status JpegRovel_encodeKernelTask(JpegRovelEncodeTask* tasks, int32_t index, PelWorkerContext* worker)

@@ -183,30 +183,35 @@ TEST(JpegRovelEncode, MakesDoWithLittleMemory) {
     EXPECT_TRUE(expected == jpeg);
 }
 
-// Wherever the work buffer runs out, the file is whole or the run says that it is not.
+// Wherever the work buffer runs out, a caller's buffer gets the whole file. One that the codec keeps is whole
+// too, or the run says that it is not.
 TEST(JpegRovelEncode, NeverPassesABrokenFileForAGoodOne) {
     Picture picture = noise(400, 256);
     const kavori_ImageData input = picture.data();
     const kavori_JpegRovel_EncodeParam param = {8, 8, 3, 256};
     const Bytes expected = encode(picture, param);
     int32_t runs = 0, good = 0;
-    for (int32_t size = 300'000; size < 760'000; size += 4000, ++runs) {
-        Bytes work(size), jpeg(2 * expected.size());
-        kavori_JpegRovel codec = nullptr;
-        ASSERT_EQ(0, kavori_JpegRovel_initialize(&codec, work.data(), size, nullptr));
-        kavori_JpegRovel_setEncodeParam(&codec, &param);
-        kavori_JpegRovel_setFunction(&codec, KAVORI_JPEG_ENCODE);
-        kavori_JpegRovel_setInputImage(&codec, &input);
-        kavori_JpegRovel_setOutputData(&codec, jpeg.data(), static_cast<int32_t>(jpeg.size()));
-        EXPECT_EQ(0, kavori_JpegRovel_start(&codec));
-        const int32_t result = kavori_JpegRovel_process(&codec);
-        int32_t bytes = 0;
-        kavori_JpegRovel_getOutputSize(&codec, &bytes);
-        jpeg.resize(bytes);
-        EXPECT_TRUE(result == 0 ? jpeg == expected : result == status(0x80000004))
-            << size << " bytes of work buffer, status " << std::hex << result;
-        good += result == 0;
-        EXPECT_EQ(0, kavori_JpegRovel_finalize(&codec));
+    for (int32_t size = 120'000; size < 760'000; size += 16'000, ++runs) {
+        for (const bool isKept : {false, true}) {
+            Bytes work(size), jpeg(2 * expected.size());
+            kavori_JpegRovel codec = nullptr;
+            ASSERT_EQ(0, kavori_JpegRovel_initialize(&codec, work.data(), size, nullptr));
+            kavori_JpegRovel_setEncodeParam(&codec, &param);
+            kavori_JpegRovel_setFunction(&codec, KAVORI_JPEG_ENCODE);
+            kavori_JpegRovel_setInputImage(&codec, &input);
+            kavori_JpegRovel_setOutputData(&codec, isKept ? nullptr : jpeg.data(),
+                                           static_cast<int32_t>(jpeg.size()));
+            EXPECT_EQ(0, kavori_JpegRovel_start(&codec));
+            const int32_t result = kavori_JpegRovel_process(&codec);
+            int32_t bytes = 0;
+            kavori_JpegRovel_getOutputSize(&codec, &bytes);
+            jpeg.resize(bytes);
+            if (isKept && result == 0) kavori_JpegRovel_getOutputData(&codec, jpeg.data());
+            EXPECT_TRUE(result == 0 ? jpeg == expected : isKept && result == status(0x80000004))
+                << size << " bytes of work buffer, status " << std::hex << result;
+            good += isKept && result == 0;
+            EXPECT_EQ(0, kavori_JpegRovel_finalize(&codec));
+        }
     }
     EXPECT_TRUE(good > 0 && good < runs) << "the sizes lie on both sides of what is needed: " << good;
 }
