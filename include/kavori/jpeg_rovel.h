@@ -10,7 +10,7 @@
      kavori_JpegRovel_setOutputFile(&codec, "a.jpg", 5);
      kavori_JpegRovel_start(&codec);
      kavori_JpegRovel_process(&codec);         // does all the work
-     kavori_JpegRovel_stop(&codec);            // ready for another run, from setFunction on
+     kavori_JpegRovel_stop(&codec);            // completes the file; the next run begins with setFunction
      kavori_JpegRovel_finalize(&codec);        // the buffer can be freed
 
    To open one, in the same frame with KAVORI_JPEG_DECODE:
@@ -23,6 +23,7 @@
 
    Pictures and buffers are not copied: they must stay until process has returned. Call stop after a start
    that failed, too. The pixel format and the parameters stay for the next run; everything else is set anew.
+   Where it then gives 0x80000002 the run had not begun, and its tags are still set: do not set them again.
 
    Unless told otherwise a function returns 0 or a negative status code:
 
@@ -49,7 +50,8 @@
    Damage in the picture data is no failure: process returns 0, and from there on the picture is wrong, grey,
    or without the detail of the later scans. Neither is a damaged EXIF block; its tags may be missing.
 
-   The calls on one codec come from one thread at a time. process spreads its work over all processors. */
+   The calls on one codec come from one thread at a time. process spreads its work over the processors
+   where it can. A decode is quickest unturned and at 1/1, 1/2, 1/4 or 1/8 of the size. */
 #ifndef KAVORI_JPEG_ROVEL_H
 #define KAVORI_JPEG_ROVEL_H
 
@@ -102,8 +104,9 @@ typedef struct kavori_JpegRovel_Callback {
 
 const char* kavori_JpegRovel_getVersion(void);
 
-/* Bytes of work buffer for pictures up to this size; -1 for an unknown format. `functions` is a sum of
-   KAVORI_JPEG_ bits, the two reserved arguments are not read. */
+/* Bytes of work buffer for pictures up to this size; -1 for an unknown format. 16x16 is enough to read the
+   header of a file up to 20000 pixels wide. `functions` is a sum of KAVORI_JPEG_ bits, the two reserved
+   arguments are not read. */
 int32_t kavori_JpegRovel_getBufferSize(const char* format, int32_t width, int32_t height, int32_t reserved0,
                                        int32_t reserved1, int32_t functions);
 
@@ -125,7 +128,8 @@ int32_t kavori_JpegRovel_setImageFormat(kavori_JpegRovel* codec, const char* for
 /* Writes `size` bytes at most: a longer name is cut, and has no 0 at its end. */
 int32_t kavori_JpegRovel_getImageFormat(kavori_JpegRovel* codec, char* name, int32_t size);
 
-/* Opens the streams; a decode reads the header. process then does all the work, and stop closes the run. */
+/* Opens the streams; a decode reads the header. process then does all the work, and stop closes the run:
+   only when it returns 0, too, is a file complete. */
 int32_t kavori_JpegRovel_start(kavori_JpegRovel* codec);
 int32_t kavori_JpegRovel_process(kavori_JpegRovel* codec);
 int32_t kavori_JpegRovel_stop(kavori_JpegRovel* codec);
@@ -138,10 +142,10 @@ int32_t kavori_JpegRovel_getErrorStatus(kavori_JpegRovel* codec, int32_t* status
 typedef struct kavori_JpegRovel_DecodeParam {
     uint32_t fitMode;         /* 0 no scaling, 1 fit into the output image, 2 stretch to it */
     uint32_t rotation;        /* anticlockwise quarter turns, 0 to 3 */
-    uint32_t expandAlgorithm; /* enlargement: 0 nearest pixel, 1 bilinear */
+    uint32_t expandAlgorithm; /* scaling: 0 nearest pixel, 1 bilinear */
     uint32_t ditherLevel;     /* of "RGB565", 0 to 255 */
     uint32_t sharpness;       /* 0 to 255 */
-    uint32_t chromaEnhance;   /* 0 to 255 */
+    uint32_t chromaEnhance;   /* 0 to 255: contrast, not colour; no effect on some YUV formats */
 } kavori_JpegRovel_DecodeParam;
 
 typedef struct kavori_JpegRovel_Rect {
@@ -153,7 +157,7 @@ int32_t kavori_JpegRovel_setInputFile(kavori_JpegRovel* codec, const char* path,
 int32_t kavori_JpegRovel_setInputData(kavori_JpegRovel* codec, const void* data, int32_t size);
 
 /* The image to decode into, which can be set until process. The picture is centred in it and cut at its
-   edges; the pixels around it stay as they are. */
+   edges. The pixels around it stay as they are, but a few right of it and below it can turn black. */
 int32_t kavori_JpegRovel_setOutputImage(kavori_JpegRovel* codec, const kavori_ImageData* image);
 int32_t kavori_JpegRovel_setOutputImageEx(kavori_JpegRovel* codec, const kavori_ImageDataEx* image);
 
@@ -164,7 +168,8 @@ int32_t kavori_JpegRovel_getDecodeParam(kavori_JpegRovel* codec, kavori_JpegRove
    is not cut out: where the output has room around it, the picture goes on. */
 int32_t kavori_JpegRovel_setTargetRect(kavori_JpegRovel* codec, const kavori_JpegRovel_Rect* rect);
 
-/* After start: the picture's size, and the part of a width x height output that it will cover when fitted. */
+/* After start: the picture's size, and the part of a width x height output that all of it will cover when
+   fitted, to within 2 pixels. */
 int32_t kavori_JpegRovel_getImageSize(kavori_JpegRovel* codec, int32_t* width, int32_t* height);
 int32_t kavori_JpegRovel_getFitSize(kavori_JpegRovel* codec, int32_t width, int32_t height, int32_t* fitWidth,
                                     int32_t* fitHeight, int32_t* marginX, int32_t* marginY);
@@ -172,8 +177,8 @@ int32_t kavori_JpegRovel_getFitSize(kavori_JpegRovel* codec, int32_t width, int3
 /* ---------------------------------------------------------------------------------------------- encode */
 
 typedef struct kavori_JpegRovel_EncodeParam {
-    int32_t mcuWidth;   /* 16 halves the colour resolution across, 8 keeps it */
-    int32_t mcuHeight;  /* the same down */
+    int32_t mcuWidth;   /* 16 for the smaller file; only "RGB565" pictures lose colour by it */
+    int32_t mcuHeight;  /* the same, and YUV422 pictures lose colour, too */
     int32_t components; /* 3, or 1 for grey */
     int32_t quality;    /* 1 to 256, the finest */
 } kavori_JpegRovel_EncodeParam;
@@ -182,7 +187,8 @@ int32_t kavori_JpegRovel_setInputImage(kavori_JpegRovel* codec, const kavori_Ima
 int32_t kavori_JpegRovel_setInputImageEx(kavori_JpegRovel* codec, const kavori_ImageDataEx* image);
 
 /* Where the JPEG goes: a file, or a buffer that must be at least one byte larger than the result. With a NULL
-   buffer the codec keeps the result until getOutputData has copied it out. */
+   buffer the codec keeps the result in its work buffer until getOutputData has copied it out; a noisy picture
+   at the highest qualities can be too large for that. */
 int32_t kavori_JpegRovel_setOutputFile(kavori_JpegRovel* codec, const char* path, int32_t length);
 int32_t kavori_JpegRovel_setOutputData(kavori_JpegRovel* codec, void* buffer, int32_t size);
 
@@ -201,7 +207,7 @@ int32_t kavori_JpegRovel_getOutputData(kavori_JpegRovel* codec, void* destinatio
 
 /* For KAVORI_JPEG_ENCODE_WITH_EXIF, between setFunction and start. The thumbnail fits into width x height:
    at least 4x4, and at most as many pixels as 320x240 has. The other one has exactly 160x120, with black
-   margins. The maker note comes from the callback. */
+   margins. The maker note comes from the callback. Tags, note and thumbnail share 64 kB. */
 int32_t kavori_JpegRovel_setExifThumbnail(kavori_JpegRovel* codec, int32_t width, int32_t height);
 int32_t kavori_JpegRovel_setDcfThumbnail(kavori_JpegRovel* codec);
 int32_t kavori_JpegRovel_setExifMakernote(kavori_JpegRovel* codec);

@@ -27,6 +27,7 @@
      0x80000004  the work buffer is exhausted
      0x80000010  this format is not supported
      0x80000040  the work buffer is missing or far too small, or was not given back completely
+     0xC0000000  the worker threads did not start
 
    The calls on one instance come from one thread at a time; each spreads its work over all processors. */
 #ifndef KAVORI_WDR2_H
@@ -68,7 +69,7 @@ const char* kavori_Wdr2_getVersion(void);
    2 GiB or more. The GPU keeps about 8 bytes for each pixel besides. */
 uint32_t kavori_Wdr2_getBufferSize(int32_t width, int32_t height, const char* format);
 
-/* The gamma level, 0 to 10, is the strength of the effect: at 0 only the contrast levels act. It is 5 for
+/* The gamma level, 0 to 10, is the strength of the effect: at 0 only the contrast is stretched. It is 5 for
    initialize, and stays for the life of the instance. `params` may be null. A call that fails leaves the
    handle as it was, and nothing to finalize. */
 int32_t kavori_Wdr2_initialize(kavori_Wdr2* wdr, void* buffer, int32_t size, int32_t width, int32_t height,

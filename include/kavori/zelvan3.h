@@ -34,7 +34,8 @@
      0x80000002  not in this state: before start, after end, ...
      0x80000004  the work buffer is exhausted
      0x80000010  this format or function is not supported
-     0xC0000000  the work buffer is missing or too small, or was not given back completely
+     0xC0000000  the work buffer is missing, too small or not given back completely, or the worker threads did
+                 not start
 
    The calls on one instance come from one thread at a time; each spreads its work over all processors. The
    engine writes the times of its steps to the error stream. */
@@ -84,8 +85,8 @@ typedef struct kavori_Zelvan3_Rect {
 
 const char* kavori_Zelvan3_getVersion(void);
 
-/* Bytes of work buffer for a panorama; 0x80000001 for a record that describes none. Large frames can need
-   more with a ShrinkRatio below 4: start or attach then gives 0x80000004. */
+/* Bytes of work buffer for a panorama; 0x80000001 for one that is too large. Large frames can need more
+   with a ShrinkRatio below 4: start or attach then gives 0x80000004. */
 int32_t kavori_Zelvan3_getBufferSize(const kavori_Zelvan3_InitParam* param);
 int32_t kavori_Zelvan3_initialize(kavori_Zelvan3* panorama, void* buffer, int32_t size,
                                   const kavori_Zelvan3_InitParam* param);
@@ -153,7 +154,7 @@ typedef struct kavori_Zelvan3_StitchingInfo {
     int32_t drawNum;   /* frames in the picture, not counting the first */
     double maxMovDraw; /* the largest and the mean angle between frames in the picture, in degrees */
     double aveMovDraw;
-    double aveMovAll;      /* the mean angle of all frames to the nearest one in the picture */
+    double aveMovAll;      /* the mean angle of all frames to the nearest one drawn before */
     int32_t useSensorCnt1; /* frames whose motion the pixels did not show */
     int32_t useSensorCnt2; /* frames whose pixels and sensors disagreed */
 } kavori_Zelvan3_StitchingInfo;
@@ -189,22 +190,21 @@ int32_t kavori_Zelvan3_getGalleryData2(kavori_Zelvan3* panorama, uint8_t* buffer
 /* --------------------------------------------------------------------------------------------- settings */
 
 /* Each has a pair of functions, setShrinkRatio(panorama, value) and getShrinkRatio(panorama, &value). The
-   number is the value at first. Those marked * are read by start, the others whenever they are needed. */
+   number is the value at first. Set those marked * before start; the others are read when they are needed. */
 #define KAVORI_ZELVAN3_SETTING(Name, Type)                                  \
     int32_t kavori_Zelvan3_set##Name(kavori_Zelvan3* panorama, Type value); \
     int32_t kavori_Zelvan3_get##Name(kavori_Zelvan3* panorama, Type* value);
 /* Finding the way.
 
-   The first values keep the angle of a slow sweep to about 1 %. Motion detection mode 1 and a shrink ratio of
-   4 both measure on four times the pixels: the angle gains nothing, but the horizon drifts half as far (5
-   instead of 10 pixels over 45 degrees, in the mean of eight scenes at 1280x720). Mode 1 takes 1.5 times the
-   work for that, the ratio of 4 takes 1.7 times.
+   At 1280x720 the first values keep the angle of a slow sweep to about 1 %. Motion detection mode 1 halves
+   the errors of the angle and of the horizon, on average, for up to 1.5 times the work. A shrink ratio of 4
+   does so too, but takes more.
 
    ZrotationCoeff multiplies the whole roll since the start, at every frame. That keeps errors from tilting
    the picture, but a true roll fades as well, at 0.95 to half in 14 frames; 1 keeps it. */
 KAVORI_ZELVAN3_SETTING(ShrinkRatio, double) /* 8 *: motion and seams are searched on smaller frames */
 KAVORI_ZELVAN3_SETTING(MotionDetectionMode, int32_t) /* 0 *; 1: motion is measured on the full frames */
-KAVORI_ZELVAN3_SETTING(AovGain, double)              /* 1 *: a factor on the angle of view */
+KAVORI_ZELVAN3_SETTING(AovGain, double)              /* 1 *: at 1.01, turns are measured 2 to 3 % larger */
 KAVORI_ZELVAN3_SETTING(RotationRatio, double)        /* 1: a factor on the measured rotations */
 KAVORI_ZELVAN3_SETTING(ZrotationCoeff, double)       /* 0.95: a factor on the summed roll */
 /* Stitching */
@@ -221,8 +221,9 @@ KAVORI_ZELVAN3_SETTING(NoiseReductionParam, int32_t) /* 0: a level as for noiseR
 #undef KAVORI_ZELVAN3_SETTING
 
 /* Radial lens distortion, all 0 at first, read by start: what the frame shows at radius r, 1 at its corner,
-   belongs at r (1 + k1 r^2 + k2 r^4 + k3 r^6 + k4 r^8). Best with motion detection mode 1: in mode 0 the
-   correction also scales the frames, which AovGain has to make up for. */
+   belongs at r (1 + k1 r^2 + k2 r^4 + k3 r^6 + k4 r^8). aovx and aovy are then those without the distortion.
+   Best with motion detection mode 1: in mode 0 the correction also scales the frames, which AovGain has to
+   make up for. */
 int32_t kavori_Zelvan3_setDistortionCorrectionParam(kavori_Zelvan3* panorama, double k1, double k2, double k3,
                                                     double k4);
 int32_t kavori_Zelvan3_getDistortionCorrectionParam(kavori_Zelvan3* panorama, double* k1, double* k2,
@@ -257,7 +258,8 @@ typedef struct kavori_Zelvan3_GyroscopeData {
 int32_t kavori_Zelvan3_setGyroscopeData(kavori_Zelvan3* panorama, const kavori_Zelvan3_GyroscopeData* samples,
                                         int32_t count);
 int32_t kavori_Zelvan3_setRotationVector(kavori_Zelvan3* panorama, const double* vector, int32_t count);
-/* Gravity in the device's axes, before the first frame, for a device held upright (output rotation 90). */
+/* Gravity in the device's axes, before the first frame: a sweep that looks up or down then stays level. It
+   counts at an output rotation of 90 only. */
 int32_t kavori_Zelvan3_setInitialRotationByGravity(kavori_Zelvan3* panorama, double x, double y, double z);
 
 /* ------------------------------------------------------------------------------------- finished pictures */
@@ -290,7 +292,8 @@ int32_t kavori_Zelvan3_makePanorama360(kavori_Zelvan3* panorama, const kavori_Im
 int32_t kavori_Zelvan3_makePanorama360internal(kavori_Zelvan3* panorama,
                                                kavori_ImageData* image); /* no effect */
 
-/* Copies a picture between buffers of different pitches. Nothing is copied when the sizes differ. */
+/* Copies a picture between buffers of different pitches; its size must be the same in both. An unknown format
+   gives 0, but nothing is copied. */
 int32_t kavori_Zelvan3_imageCopy(kavori_ImageDataEx* destination, const kavori_ImageDataEx* source,
                                  const char* format);
 

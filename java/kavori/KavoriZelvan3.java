@@ -151,7 +151,7 @@ public final class KavoriZelvan3 {
         public double aovx, aovy;
         /**
          * Degrees clockwise from the frames to the upright picture: 0, 90, 180 or 270. Other values are not
-         * refused, and turn nothing.
+         * refused, and spoil the picture.
          */
         public int output_rotation;
         /** Degrees that the canvas has room for: the turn and one frame. A loop needs 360 and 1.4 frames. */
@@ -194,8 +194,8 @@ public final class KavoriZelvan3 {
      * capture on {@code obj} is finished, and what {@code outInfo} held is dropped.
      *
      * @param param an {@link InitParam}
-     * @return {@link #ERROR_MEMORY} also for an input format that is not known, and for angles that give no
-     *     canvas
+     * @return {@link #ERROR_MEMORY} also for an input format that is not known, and for some angles that give
+     *     no canvas; {@link #nativeStart} refuses the others
      */
     public static native int nativeInitialize(long obj, Object param, long outInfo);
 
@@ -229,7 +229,7 @@ public final class KavoriZelvan3 {
     public static native int nativeFinish(long obj);
 
     // ------------------------------------------------------------------------------------------- settings
-    // From nativeInitialize on. Each tells its value at first; those marked * are read by nativeStart.
+    // From nativeInitialize on. Each tells its value at first; set those marked * before nativeStart.
 
     /** 8 *: motion and seams are searched on frames that are smaller by this factor. */
     public static native int nativeSetShrinkRatio(long obj, double ratio);
@@ -237,18 +237,19 @@ public final class KavoriZelvan3 {
     /** 0 *; 1: motion is measured on the full frames, which is finer and slower. */
     public static native int nativeSetMotionDetectionMode(long obj, int mode);
 
-    /** 1 *: a factor on the angle of view. */
+    /** 1 *: at 1.01, turns are measured 2 to 3 % larger. */
     public static native int nativeSetAovGain(long obj, double gain);
 
     /** 1: a factor on the measured rotations. */
     public static native int nativeSetRotationRatio(long obj, double ratio);
 
-    /** 0.95: how much of the camera's roll is kept. */
+    /** 0.95: how much of the camera's roll is kept from one frame to the next. */
     public static native int nativeSetZrotationCoeff(long obj, double coefficient);
 
     /**
      * All 0 *: the lens. What a frame shows at the radius r, which is 1 at its corner, belongs at r (1 + k1
-     * r^2 + k2 r^4 + k3 r^6 + k4 r^8). Best with motion detection mode 1.
+     * r^2 + k2 r^4 + k3 r^6 + k4 r^8). The angles of view are then those without the distortion. Best with
+     * motion detection mode 1.
      */
     public static native int nativeSetDistortionCorrectionParam(
             long obj, double k1, double k2, double k3, double k4);
